@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cmath>
+#include <complex>
+#include <limits>
+
+using Complex = std::complex<double>;
+
+/// Resistance of an open element.
+inline constexpr double INF = std::numeric_limits<double>::infinity();
+
+/// True when either part is infinite; NaN is not infinite.
+inline bool is_inf(Complex z) { return std::isinf(z.real()) || std::isinf(z.imag()); }
+
+inline bool is_finite(Complex z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); }

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+/// What went wrong, as far as the answer to a request tells the kinds apart.
+enum class ErrorKind {
+  invalid_value,  ///< the sender's data cannot be used as it is
+  runtime,        ///< a study could not be carried out
+  other,
+};
+
+/// Every failure that the program raises itself. The text is for the user and in French where the
+/// user reads it; the class name is what some answers print before the text.
+class Error : public std::runtime_error {
+ public:
+  Error(ErrorKind kind, std::string class_name, const std::string& text)
+      : std::runtime_error(text), kind_(kind), class_name_(std::move(class_name)) {}
+
+  ErrorKind kind() const { return kind_; }
+  const std::string& class_name() const { return class_name_; }
+
+ private:
+  ErrorKind kind_;
+  std::string class_name_;
+};
+
+/// A value that cannot be used: a text that is no number, a missing section.
+inline Error value_error(const std::string& text) {
+  return {ErrorKind::invalid_value, "ValueError", text};
+}
+
+/// A value of the wrong type: a single number where a list is due.
+inline Error type_error(const std::string& text) { return {ErrorKind::other, "TypeError", text}; }
+
+/// A number too large for what it is to become.
+inline Error overflow_error(const std::string& text) {
+  return {ErrorKind::other, "OverflowError", text};
+}
+
+inline Error division_error(const std::string& text) {
+  return {ErrorKind::other, "ZeroDivisionError", text};
+}

@@ -1,0 +1,121 @@
+#include "base/numbers.h"
+
+#include <array>
+#include <charconv>
+#include <clocale>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+
+#include <locale.h>
+
+#include "base/texts.h"
+
+namespace numbers {
+namespace {
+
+// Holds the longest fixed form of a double: 309 digits, the point, decimals and the sign.
+using Buffer = std::array<char, 1100>;
+
+std::optional<std::string> special(double x) {
+  if (std::isnan(x)) return "nan";
+  if (std::isinf(x)) return x > 0 ? "inf" : "-inf";
+  return std::nullopt;
+}
+
+std::string written(double x, std::chars_format format, int precision) {
+  if (auto word = special(x)) return *word;
+  Buffer buffer;
+  const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, format, precision);
+  return {buffer.data(), end.ptr};
+}
+
+// The value of a text that is a decimal number beyond the range of a double, or too small for it.
+double out_of_range(std::string_view text) {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtod_l(std::string(text).c_str(), nullptr, plain);
+}
+
+std::optional<double> special_value(std::string_view text) {
+  const std::string word = texts::lower(text);
+  if (word == "inf" || word == "infinity") return std::numeric_limits<double>::infinity();
+  if (word == "nan") return std::numeric_limits<double>::quiet_NaN();
+  return std::nullopt;
+}
+
+// Drops the plus sign, which from_chars refuses.
+std::optional<std::string_view> without_plus(std::string_view text) {
+  if (!text.starts_with('+')) return text;
+  text.remove_prefix(1);
+  if (text.starts_with('-')) return std::nullopt;
+  return text;
+}
+
+}  // namespace
+
+std::string shortest(double x) {
+  if (auto word = special(x)) return *word;
+  Buffer buffer;
+  const auto format = [&](std::chars_format notation) {
+    const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, notation);
+    return std::string(buffer.data(), end.ptr);
+  };
+  const double magnitude = std::abs(x);
+  if (magnitude != 0 && (magnitude < 1e-4 || magnitude >= 1e16)) {
+    return format(std::chars_format::scientific);
+  }
+  const std::string text = format(std::chars_format::fixed);
+  return text.find('.') == std::string::npos ? text + ".0" : text;
+}
+
+std::string significant(double x, int digits) {
+  return written(x, std::chars_format::general, digits);
+}
+
+std::string fixed(double x, int decimals) { return written(x, std::chars_format::fixed, decimals); }
+
+std::optional<double> parse(std::string_view text) {
+  const auto unsigned_text = without_plus(texts::trim(text));
+  if (!unsigned_text || unsigned_text->empty()) return std::nullopt;
+  const std::string_view digits = unsigned_text->substr(unsigned_text->front() == '-' ? 1 : 0);
+  if (digits.empty()) return std::nullopt;
+  if (digits.front() != '.' && (digits.front() < '0' || digits.front() > '9')) {
+    const auto value = special_value(digits);
+    if (!value) return std::nullopt;
+    return unsigned_text->front() == '-' ? -*value : *value;
+  }
+  double value = 0;
+  const char* end = unsigned_text->data() + unsigned_text->size();
+  const auto result = std::from_chars(unsigned_text->data(), end, value);
+  if (result.ptr != end) return std::nullopt;
+  if (result.ec == std::errc::result_out_of_range) return out_of_range(*unsigned_text);
+  if (result.ec != std::errc{}) return std::nullopt;
+  return value;
+}
+
+std::optional<std::int64_t> parse_integer(std::string_view text) {
+  const auto digits = without_plus(texts::trim(text));
+  if (!digits) return std::nullopt;
+  std::int64_t value = 0;
+  const char* end = digits->data() + digits->size();
+  const auto result = std::from_chars(digits->data(), end, value);
+  if (result.ec != std::errc{} || result.ptr != end) return std::nullopt;
+  return value;
+}
+
+std::optional<std::int64_t> truncate(double x) {
+  // 2^63 is the first double above the range; its negative is the lowest integer itself.
+  constexpr double limit = 9223372036854775808.0;
+  if (!(x >= -limit && x < limit)) return std::nullopt;
+  return static_cast<std::int64_t>(x);
+}
+
+double round(double x, int decimals) {
+  if (!std::isfinite(x)) return x;
+  if (decimals == 0) return std::nearbyint(x);
+  return *parse(fixed(x, decimals));
+}
+
+double finite_or_zero(double x) { return std::isfinite(x) ? x : 0.0; }
+
+}  // namespace numbers

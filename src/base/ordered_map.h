@@ -1,0 +1,107 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <stdexcept>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+/// A map that is read in the order in which its keys were first written; writing a key again keeps
+/// its place. Small maps are searched from the front, larger ones through an index.
+template <class Key, class T>
+class OrderedMap {
+ public:
+  using Entry = std::pair<Key, T>;
+
+  OrderedMap() = default;
+  OrderedMap(std::initializer_list<Entry> entries) {
+    for (const Entry& entry : entries) (*this)[entry.first] = entry.second;
+  }
+  OrderedMap(const OrderedMap& other) : entries_(other.entries_) { build_index(); }
+  OrderedMap(OrderedMap&&) noexcept = default;
+  OrderedMap& operator=(OrderedMap other) noexcept {
+    entries_.swap(other.entries_);
+    index_.swap(other.index_);
+    return *this;
+  }
+
+  template <class K>
+  const T* find(const K& key) const {
+    const std::size_t place = position(key);
+    return place < entries_.size() ? &entries_[place].second : nullptr;
+  }
+  template <class K>
+  T* find(const K& key) {
+    return const_cast<T*>(std::as_const(*this).find(key));
+  }
+  template <class K>
+  bool contains(const K& key) const {
+    return find(key) != nullptr;
+  }
+  template <class K>
+  const T& at(const K& key) const {
+    if (const T* value = find(key)) return *value;
+    throw std::out_of_range("OrderedMap::at");
+  }
+
+  /// The value under the key, made at the end when the key is new.
+  T& operator[](const Key& key) {
+    if (T* value = find(key)) return *value;
+    entries_.emplace_back(key, T{});
+    if (index_) {
+      index_->emplace(key, entries_.size() - 1);
+    } else {
+      build_index();
+    }
+    return entries_.back().second;
+  }
+
+  template <class K>
+  bool erase(const K& key) {
+    const std::size_t place = position(key);
+    if (place == entries_.size()) return false;
+    entries_.erase(entries_.begin() + static_cast<std::ptrdiff_t>(place));
+    build_index();
+    return true;
+  }
+
+  bool empty() const { return entries_.empty(); }
+  std::size_t size() const { return entries_.size(); }
+  auto begin() const { return entries_.begin(); }
+  auto end() const { return entries_.end(); }
+  auto begin() { return entries_.begin(); }
+  auto end() { return entries_.end(); }
+
+  bool operator==(const OrderedMap& other) const { return entries_ == other.entries_; }
+
+ private:
+  static constexpr std::size_t searched_from_the_front = 16;
+
+  using Index = std::unordered_map<Key, std::size_t>;
+
+  template <class K>
+  std::size_t position(const K& key) const {
+    if (index_) {
+      const auto found = index_->find(Key(key));
+      return found == index_->end() ? entries_.size() : found->second;
+    }
+    std::size_t place = 0;
+    while (place < entries_.size() && !(entries_[place].first == key)) ++place;
+    return place;
+  }
+
+  void build_index() {
+    index_.reset();
+    if (entries_.size() <= searched_from_the_front) return;
+    index_ = std::make_unique<Index>();
+    for (std::size_t place = 0; place < entries_.size(); ++place) {
+      index_->emplace(entries_[place].first, place);
+    }
+  }
+
+  std::vector<Entry> entries_;
+  std::unique_ptr<Index> index_;
+};

@@ -1,0 +1,117 @@
+#include "base/texts.h"
+
+#include <cstdint>
+
+namespace texts {
+namespace {
+
+struct Letter {
+  char32_t code;
+  std::size_t length;  // in bytes; 0 where the bytes are not UTF-8
+};
+
+Letter decode(std::string_view text) {
+  const auto byte = [&](std::size_t k) { return static_cast<std::uint8_t>(text[k]); };
+  const std::uint8_t first = byte(0);
+  if (first < 0x80) return {first, 1};
+  const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC2 ? 2 : 0;
+  if (length == 0 || length > text.size()) return {0, 0};
+  char32_t code = first & (0x7F >> length);
+  for (std::size_t k = 1; k < length; ++k) {
+    if ((byte(k) & 0xC0) != 0x80) return {0, 0};
+    code = code << 6 | (byte(k) & 0x3F);
+  }
+  return {code, length};
+}
+
+bool is_space(char32_t code) {
+  return (code >= 0x09 && code <= 0x0D) || (code >= 0x1C && code <= 0x20) || code == 0x85 ||
+         code == 0xA0 || code == 0x1680 || (code >= 0x2000 && code <= 0x200A) || code == 0x2028 ||
+         code == 0x2029 || code == 0x202F || code == 0x205F || code == 0x3000;
+}
+
+// Lower case of the two-byte letters (up to U+07FF); others have none that matters here.
+char32_t lower_letter(char32_t code) {
+  const bool odd_is_lower = (code >= 0x100 && code <= 0x137) || (code >= 0x14A && code <= 0x177) ||
+                            (code >= 0x460 && code <= 0x481) || (code >= 0x48A && code <= 0x4BF);
+  const bool even_is_lower = (code >= 0x139 && code <= 0x148) || (code >= 0x179 && code <= 0x17E);
+  if (code >= 'A' && code <= 'Z') return code + 32;
+  if (code >= 0xC0 && code <= 0xDE && code != 0xD7) return code + 32;
+  if (code == 0x178) return 0xFF;
+  if (code >= 0x391 && code <= 0x3A9 && code != 0x3A2) return code + 32;
+  if (code >= 0x400 && code <= 0x40F) return code + 80;
+  if (code >= 0x410 && code <= 0x42F) return code + 32;
+  if (odd_is_lower && code % 2 == 0 && code != 0x130) return code + 1;
+  if (even_is_lower && code % 2 == 1) return code + 1;
+  return code;
+}
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+  while (!text.empty()) {
+    const Letter letter = decode(text);
+    if (letter.length == 0 || !is_space(letter.code)) break;
+    text.remove_prefix(letter.length);
+  }
+  while (!text.empty()) {
+    std::size_t start = text.size() - 1;
+    while (start > 0 && text.size() - start < 4 && (text[start] & 0xC0) == 0x80) --start;
+    const Letter letter = decode(text.substr(start));
+    if (letter.length != text.size() - start || !is_space(letter.code)) break;
+    text.remove_suffix(letter.length);
+  }
+  return text;
+}
+
+std::string lower(std::string_view text) {
+  std::string result(text);
+  for (std::size_t k = 0; k < text.size();) {
+    const Letter letter = decode(text.substr(k));
+    if (letter.length == 1) {
+      result[k] = static_cast<char>(lower_letter(letter.code));
+    } else if (letter.length == 2) {
+      const char32_t code = lower_letter(letter.code);
+      result[k] = static_cast<char>(0xC0 | code >> 6);
+      result[k + 1] = static_cast<char>(0x80 | (code & 0x3F));
+    }
+    k += letter.length > 0 ? letter.length : 1;
+  }
+  return result;
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+  std::vector<std::string_view> pieces;
+  for (std::size_t start = 0;;) {
+    const std::size_t end = text.find(separator, start);
+    pieces.push_back(text.substr(start, end - start));
+    if (end == std::string_view::npos) return pieces;
+    start = end + 1;
+  }
+}
+
+std::string format(std::string_view message, const std::vector<std::string>& arguments) {
+  std::string result;
+  for (const std::string& argument : arguments) {
+    std::size_t place = message.find('%');
+    while (place + 1 < message.size() && message[place + 1] != 's' && message[place + 1] != 'd') {
+      place = message.find('%', place + 1);
+    }
+    if (place >= message.size()) break;
+    result += message.substr(0, place);
+    result += argument;
+    message.remove_prefix(place + 2);
+  }
+  return result.append(message);
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator) {
+  std::string result;
+  for (std::size_t k = 0; k < parts.size(); ++k) {
+    if (k > 0) result += separator;
+    result += parts[k];
+  }
+  return result;
+}
+
+}  // namespace texts

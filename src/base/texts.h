@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// UTF-8 texts.
+namespace texts {
+
+/// Without the white space at both ends, that of Unicode included.
+std::string_view trim(std::string_view text);
+
+/// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8 stay.
+std::string lower(std::string_view text);
+
+/// The pieces between the separators: one more than there are separators.
+std::vector<std::string_view> split(std::string_view text, char separator);
+
+/// The message with its places, written "%s" or "%d", filled in order. Arguments are not searched.
+std::string format(std::string_view message, const std::vector<std::string>& arguments);
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+
+}  // namespace texts

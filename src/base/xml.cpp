@@ -1,0 +1,121 @@
+#include "base/xml.h"
+
+#include <expat.h>
+
+#include <limits>
+#include <memory>
+
+#include "base/error.h"
+
+namespace xml {
+
+/// Takes the parser's events and lays the document out.
+class Builder {
+ public:
+  explicit Builder(Document& document) : document_(document) {}
+
+  void start(const char* name) {
+    const auto place = static_cast<std::int32_t>(document_.nodes_.size());
+    document_.nodes_.push_back({.name = store(name)});
+    document_.nodes_.back().text.start = static_cast<std::uint32_t>(document_.characters_.size());
+    if (!open_.empty()) {
+      Open& parent = open_.back();
+      (parent.last_child < 0 ? document_.nodes_[parent.place].first_child
+                             : document_.nodes_[parent.last_child].next_sibling) = place;
+      parent.last_child = place;
+    }
+    open_.push_back({place, -1});
+  }
+
+  void end() { open_.pop_back(); }
+
+  void text(const char* characters, int length) {
+    if (open_.empty() || open_.back().last_child >= 0) return;
+    document_.characters_.append(characters, length);
+    document_.nodes_[open_.back().place].text.length += length;
+  }
+
+ private:
+  struct Open {
+    std::int32_t place;
+    std::int32_t last_child;
+  };
+
+  Document::Piece store(std::string_view name) {
+    const auto start = static_cast<std::uint32_t>(document_.characters_.size());
+    document_.characters_ += name;
+    return {start, static_cast<std::uint32_t>(name.size())};
+  }
+
+  Document& document_;
+  std::vector<Open> open_;
+};
+
+namespace {
+
+Builder& builder(void* data) { return *static_cast<Builder*>(data); }
+
+}  // namespace
+
+Document::Document(std::string_view text) {
+  if (text.size() > static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max()) / 2) {
+    throw value_error("document too large");
+  }
+  characters_.reserve(text.size());
+  Builder state(*this);
+  const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(
+      XML_ParserCreate("UTF-8"), XML_ParserFree);
+  XML_SetUserData(parser.get(), &state);
+  XML_SetElementHandler(
+      parser.get(), [](void* data, const char* name, const char**) { builder(data).start(name); },
+      [](void* data, const char*) { builder(data).end(); });
+  XML_SetCharacterDataHandler(parser.get(), [](void* data, const char* characters, int length) {
+    builder(data).text(characters, length);
+  });
+  if (XML_Parse(parser.get(), text.data(), static_cast<int>(text.size()), 1) == XML_STATUS_ERROR) {
+    throw Error(ErrorKind::invalid_value, "ParseError",
+                std::string(XML_ErrorString(XML_GetErrorCode(parser.get()))) + ": line " +
+                    std::to_string(XML_GetCurrentLineNumber(parser.get())) + ", column " +
+                    std::to_string(XML_GetCurrentColumnNumber(parser.get())));
+  }
+}
+
+Element::Children::Iterator& Element::Children::Iterator::operator++() {
+  place_ = document_->nodes_[place_].next_sibling;
+  return *this;
+}
+
+std::string_view Element::name() const {
+  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].name);
+}
+
+std::string_view Element::text() const {
+  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].text);
+}
+
+Element::Children Element::children() const {
+  return {document_, place_ < 0 ? -1 : document_->nodes_[place_].first_child};
+}
+
+Element Element::child(std::string_view name) const {
+  for (const Element element : children()) {
+    if (element.name() == name) return element;
+  }
+  return {document_, -1};
+}
+
+std::string escape(std::string_view text) {
+  std::string result;
+  result.reserve(text.size());
+  for (const char character : text) {
+    switch (character) {
+      case '&': result += "&amp;"; break;
+      case '<': result += "&lt;"; break;
+      case '>': result += "&gt;"; break;
+      default: result += character;
+    }
+  }
+  return result;
+}
+
+}  // namespace xml

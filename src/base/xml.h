@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// XML element trees: names, children in order, and the text before the first child.
+namespace xml {
+
+class Document;
+
+/// One element of a document, which must outlive it. Copying is cheap.
+class Element {
+ public:
+  /// The direct children, in document order.
+  class Children {
+   public:
+    class Iterator {
+     public:
+      Iterator(const Document* document, std::int32_t place) : document_(document), place_(place) {}
+      Element operator*() const { return {document_, place_}; }
+      Iterator& operator++();
+      bool operator==(const Iterator&) const = default;
+
+     private:
+      const Document* document_;
+      std::int32_t place_;
+    };
+    Children(const Document* document, std::int32_t first) : document_(document), first_(first) {}
+    Iterator begin() const { return {document_, first_}; }
+    Iterator end() const { return {document_, -1}; }
+
+   private:
+    const Document* document_;
+    std::int32_t first_;
+  };
+
+  Element(const Document* document, std::int32_t place) : document_(document), place_(place) {}
+
+  /// False for the result of a search that found nothing; such an element has no text or children.
+  explicit operator bool() const { return place_ >= 0; }
+
+  std::string_view name() const;
+  std::string_view text() const;
+  Children children() const;
+
+  /// The first direct child of that name.
+  Element child(std::string_view name) const;
+
+ private:
+  const Document* document_;
+  std::int32_t place_;
+};
+
+/// A parsed text. The elements lie side by side in one list, so that neither reading nor dropping a
+/// document recurses, however deep it is nested.
+class Document {
+ public:
+  /// Throws a ValueError with the parser's words when the text is not one well-formed element.
+  explicit Document(std::string_view text);
+
+  Element root() const { return {this, 0}; }
+
+ private:
+  friend class Element;
+  friend class Builder;
+
+  struct Piece {
+    std::uint32_t start = 0;
+    std::uint32_t length = 0;
+  };
+  struct Node {
+    Piece name;
+    Piece text;
+    std::int32_t first_child = -1;
+    std::int32_t next_sibling = -1;
+  };
+
+  std::string_view at(Piece piece) const {
+    return std::string_view(characters_).substr(piece.start, piece.length);
+  }
+
+  std::vector<Node> nodes_;
+  std::string characters_;
+};
+
+/// The text with "&", "<" and ">" written as entities.
+std::string escape(std::string_view text);
+
+}  // namespace xml

@@ -1,0 +1,137 @@
+#include "circuit/dipole.h"
+
+#include <algorithm>
+#include <numbers>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "circuit/network.h"
+
+Dipole::Dipole(Network& owner, int place, std::string type, std::optional<std::string> label)
+    : network(owner), number(place), name(std::move(label)), portIn(*this), portOut(*this) {
+  setType(std::move(type));
+}
+
+void Dipole::setType(std::string type) {
+  static const std::unordered_map<std::string_view, Kind> kinds = {
+      {"DCvoltageSource", Kind::DCvoltageSource},
+      {"ACvoltageSource", Kind::ACvoltageSource},
+      {"DCcurrentSource", Kind::DCcurrentSource},
+      {"ACcurrentSource", Kind::ACcurrentSource},
+      {"Resistor", Kind::Resistor},
+      {"Admittance", Kind::Admittance},
+      {"Inductor", Kind::Inductor},
+      {"Capacitor", Kind::Capacitor},
+      {"Impedance", Kind::Impedance},
+      {"PVbus", Kind::PVbus},
+      {"PQbus", Kind::PQbus},
+      {"SlackBus", Kind::SlackBus},
+  };
+  type_ = std::move(type);
+  const auto found = kinds.find(type_);
+  kind_ = found == kinds.end() ? Kind::Other : found->second;
+}
+
+void Dipole::mark_terminals(double source) {
+  if (source == 0) return;
+  portIn.sign = -1;
+  portOut.sign = 1;
+}
+
+void Dipole::setE(double E) {
+  E_ = E;
+  mark_terminals(E);
+}
+
+void Dipole::setJ(double J) {
+  J_ = J;
+  mark_terminals(J);
+}
+
+Complex Dipole::Ephasor() const { return E_ * Complex(std::cos(phase), std::sin(phase)); }
+Complex Dipole::Jphasor() const { return J_ * Complex(std::cos(phase), std::sin(phase)); }
+
+bool Dipole::isVoltageSource() const {
+  return kind_ == Kind::DCvoltageSource || kind_ == Kind::ACvoltageSource;
+}
+
+bool Dipole::isCurrentSource() const {
+  return kind_ == Kind::DCcurrentSource || kind_ == Kind::ACcurrentSource;
+}
+
+bool Dipole::isBus() const {
+  return kind_ == Kind::PVbus || kind_ == Kind::PQbus || kind_ == Kind::SlackBus;
+}
+
+double Dipole::omega() const { return 2 * std::numbers::pi * network.f; }
+
+Complex Dipole::Z() const {
+  if (isCurrentSource() || std::isinf(R)) return Z_OPEN;
+  const double w = omega();
+  double reactance = Xs + w * L;
+  if (C) {
+    if (w == 0 || *C == 0) return Z_OPEN;
+    reactance -= 1 / (w * *C);
+  }
+  if (std::isinf(reactance)) return Z_OPEN;
+  return {R, reactance};
+}
+
+Complex Dipole::Y() const {
+  const Complex z = Z();
+  if (is_inf(z)) return 0;
+  if (z == 0.0) return {INF, 0};
+  return 1.0 / z;
+}
+
+double Dipole::G() const {
+  const Complex y = Y();
+  return is_inf(y) ? INF : y.real();
+}
+
+double Dipole::B() const {
+  const Complex y = Y();
+  return is_inf(y) ? INF : y.imag();
+}
+
+void Dipole::setG(double G) {
+  const double present = B();
+  setAdmittance({G, std::isinf(present) ? 0 : present});
+}
+
+void Dipole::setB(double B) {
+  const double present = G();
+  setAdmittance({std::isinf(present) ? 0 : present, B});
+}
+
+void Dipole::setAdmittance(Complex Y) {
+  setImpedance(Y == 0.0 ? Z_OPEN : is_inf(Y) ? Complex(0) : 1.0 / Y);
+}
+
+void Dipole::setImpedance(Complex Z) {
+  R = Z.real();
+  Xs = Z.imag();
+  L = 0;
+  C.reset();
+}
+
+bool Dipole::isConnectedToPort(const Port& port) const {
+  return port.numNode && (port.numNode == portIn.numNode || port.numNode == portOut.numNode);
+}
+
+std::optional<int> Dipole::getBusIndex() const {
+  if (!isBus()) return std::nullopt;
+  for (const Port* port : {&portIn, &portOut}) {
+    if (port->Id != network.networkNeutralPortId && port->numNode.value_or(0) != 0) {
+      return port->numNode;
+    }
+  }
+  return std::nullopt;
+}
+
+void Dipole::removeFromNetwork() {
+  auto& components = network.networkComponents;
+  const auto found = std::find(components.begin(), components.end(), this);
+  if (found == components.end()) throw value_error("dipole is not in its network");
+  components.erase(found);
+}

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/complex.h"
+#include "base/ordered_map.h"
+#include "base/value.h"
+#include "circuit/port.h"
+
+class Network;
+
+/// Impedance of every open element.
+inline constexpr Complex Z_OPEN{INF, 0.0};
+
+/// What a dipole is, as its type text says.
+enum class Kind {
+  DCvoltageSource,
+  ACvoltageSource,
+  DCcurrentSource,
+  ACcurrentSource,
+  Resistor,
+  Admittance,
+  Inductor,
+  Capacitor,
+  Impedance,
+  PVbus,
+  PQbus,
+  SlackBus,
+  Other,  ///< a switch, a meter, or a type that nobody knows
+};
+
+/// Values of one element during a fault. Phases stand in the order a, b, c, sequences in the order
+/// zero, positive, negative.
+struct FaultValues {
+  std::array<Complex, 3> I;     ///< phase currents, A
+  std::array<Complex, 3> U;     ///< phase voltages, V
+  std::array<Complex, 3> Iseq;  ///< sequence currents, A
+  int ref = 0;                  ///< index of the reported phase
+};
+
+/// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and `portOut`.
+/// Its impedance is a series connection of R, Xs, L and C. It belongs to the network that made it.
+class Dipole {
+ public:
+  /// Networks make dipoles (`Network::add`); the number tells them apart within one.
+  Dipole(Network& network, int number, std::string type, std::optional<std::string> name);
+  Dipole(const Dipole&) = delete;
+  Dipole& operator=(const Dipole&) = delete;
+
+  Network& network;
+  const int number;
+  std::int64_t Id = 0;
+  std::vector<std::int64_t> IdPorts;
+  std::optional<std::string> name;  ///< written "None" in messages when absent
+  Port portIn;
+  Port portOut;
+
+  // Source values
+  double f = 0;      ///< frequency of an AC source, Hz
+  double phase = 0;  ///< angle of the source phasor or of the bus voltage, rad
+
+  // Bus values
+  double V = 0;  ///< kV line to line
+  double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
+  double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
+
+  // Series impedance. The short circuit replaces it as a whole.
+  double R = 0;             ///< ohm; infinite opens the element
+  double Xs = 0;            ///< ohm, the same at every frequency
+  double L = 0;             ///< H
+  std::optional<double> C;  ///< F; absent has no effect, 0 opens the element
+
+  // Results
+  Complex I;  ///< A, through the element from portIn to portOut
+  Complex U;  ///< V, of the portIn side against the portOut side
+  OrderedMap<std::string, Value> out_tags;
+  std::unique_ptr<FaultValues> sc;
+
+  /// Request elements that are no property of a dipole: the equipment's data.
+  OrderedMap<std::string, Value> extra;
+
+  const std::string& type() const { return type_; }
+  Kind kind() const { return kind_; }
+  /// The role of the dipole follows its type at every moment.
+  void setType(std::string type);
+
+  /// Name in messages.
+  std::string text() const { return name.value_or("None"); }
+
+  double E() const { return E_; }  ///< EMF of a voltage source, V
+  double J() const { return J_; }  ///< current of a current source, A
+  /// A value other than 0 marks the signs of the terminals.
+  void setE(double E);
+  void setJ(double J);
+  /// Makes the sources 0 and leaves the marks.
+  void switch_off() { E_ = J_ = 0; }
+  Complex Ephasor() const;
+  Complex Jphasor() const;
+
+  bool isVoltageSource() const;
+  bool isCurrentSource() const;
+  bool isActive() const { return E_ != 0 || J_ != 0; }
+  bool isBus() const;
+
+  double omega() const;  ///< of the network, rad/s
+  Complex Z() const;     ///< at the network's frequency; exactly Z_OPEN for every open element
+  Complex Y() const;     ///< 0 for an open element, infinite for a short
+  double X() const { return Z().imag(); }
+  double G() const;
+  double B() const;
+  /// Each keeps the other part of the present admittance.
+  void setG(double G);
+  void setB(double B);
+  /// Replaces the impedance by the series equivalent of an admittance, fixed at every frequency.
+  void setAdmittance(Complex Y);
+  /// Replaces the impedance as a whole.
+  void setImpedance(Complex Z);
+
+  bool isConnectedToPort(const Port& port) const;
+
+  /// Node of a bus dipole: that of its first terminal that is not on the neutral.
+  std::optional<int> getBusIndex() const;
+
+  void removeFromNetwork();
+
+ private:
+  void mark_terminals(double source);
+
+  double E_ = 0;
+  double J_ = 0;
+  std::string type_;
+  Kind kind_ = Kind::Other;
+};

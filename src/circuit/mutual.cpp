@@ -1,0 +1,209 @@
+#include "circuit/mutual.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/numbers.h"
+#include "base/texts.h"
+
+namespace mutual {
+namespace {
+
+struct Section {
+  const Dipole* dipole;
+  std::pair<double, double> span;
+};
+
+struct Line {
+  std::string name;  ///< as its first section writes it
+  std::vector<Section> sections;
+};
+
+struct Place {
+  const Branch* branch = nullptr;
+  int sense = 0;
+};
+
+// Names that read as numbers are the same when the numbers are: 7, 7.0 and "7".
+std::string line_key(const std::string& name) {
+  const auto number = numbers::parse(name);
+  return number && !std::isnan(*number) ? numbers::shortest(*number + 0.0) : name;
+}
+
+double overlap(std::pair<double, double> a, std::pair<double, double> b) {
+  return std::min(a.second, b.second) - std::max(a.first, b.first);
+}
+
+/// Finds the coupled branches of one network.
+class Resolver {
+ public:
+  Resolver(const Network& network, std::vector<std::string>& warnings)
+      : warnings_(warnings), places_(place_of_each_dipole(network)) {
+    for (const Dipole* dipole : network.networkComponents) {
+      const Value* name = dipole->extra.find("lineId");
+      if (!name) continue;
+      const std::string key = line_key(name->text());
+      Line& line = lines_[key];
+      if (line.sections.empty()) line.name = name->text();
+      line.sections.push_back({dipole, span(*dipole)});
+      const Value* items = dipole->extra.find("mutual0");
+      const auto* text = items ? items->get_if<std::string>() : nullptr;
+      if (!text) continue;
+      for (Coupling& coupling : parse_specs(*text)) couplings_.emplace_back(key, std::move(coupling));
+    }
+  }
+
+  std::vector<MutualPair> resolve() {
+    std::set<std::pair<std::string, std::string>> seen;
+    for (const auto& [key, coupling] : couplings_) {
+      const std::string other_key = line_key(coupling.line);
+      // The first item that couples two lines decides.
+      if (key == other_key || !seen.insert(std::minmax(key, other_key)).second) continue;
+      const Line& line = lines_.at(key);
+      if (const Line* other = lines_.find(other_key)) {
+        couple(line, *other, coupling);
+      } else {
+        warnings_.push_back(
+            texts::format("couplage homopolaire %s – %s : ligne %s introuvable, couplage ignoré",
+                          {line.name, coupling.line, coupling.line}));
+      }
+    }
+    return std::move(pairs_);
+  }
+
+ private:
+  static std::vector<Place> place_of_each_dipole(const Network& network) {
+    std::vector<Place> places;
+    for (const Branch& branch : network.branches) {
+      for (const Branch::Link& link : branch.chain) {
+        const auto number = static_cast<std::size_t>(link.dipole->number);
+        if (places.size() <= number) places.resize(number + 1);
+        places[number] = {&branch, link.sense};
+      }
+    }
+    return places;
+  }
+
+  Place place(const Dipole& dipole) const {
+    const auto number = static_cast<std::size_t>(dipole.number);
+    return number < places_.size() ? places_[number] : Place{};
+  }
+
+  // The nodes at the start and at the end of a line; absent where a free end or a section outside
+  // every branch hides them.
+  std::pair<std::optional<int>, std::optional<int>> terminals(const Line& line) const {
+    std::vector<Section> sections = line.sections;
+    std::stable_sort(sections.begin(), sections.end(), [](const Section& a, const Section& b) {
+      return a.span.first < b.span.first;
+    });
+    const Place first = place(*sections.front().dipole);
+    const Place last = place(*sections.back().dipole);
+    if (!first.branch || !last.branch) return {};
+    return {first.sense > 0 ? first.branch->nodeIn : first.branch->nodeOut,
+            last.sense > 0 ? last.branch->nodeOut : last.branch->nodeIn};
+  }
+
+  bool run_against_each_other(const Line& a, const Line& b, Sense sense) const {
+    if (sense != Sense::by_terminals) return sense == Sense::opposite;
+    const auto [start_a, end_a] = terminals(a);
+    const auto [start_b, end_b] = terminals(b);
+    return start_a && start_a == end_b && end_a == start_b && start_a != end_a;
+  }
+
+  void couple(const Line& a, const Line& b, const Coupling& coupling) {
+    const bool against = run_against_each_other(a, b, coupling.sense);
+    for (const Section& section_a : a.sections) {
+      for (const Section& section_b : b.sections) {
+        auto span_b = section_b.span;
+        if (against) span_b = {1 - span_b.second, 1 - span_b.first};
+        const double common = overlap(section_a.span, span_b);
+        const Place place_a = place(*section_a.dipole);
+        const Place place_b = place(*section_b.dipole);
+        if (common <= 1e-12 || !place_a.branch || !place_b.branch) continue;
+        if (!can_be_coupled(*place_a.branch) || !can_be_coupled(*place_b.branch)) {
+          // A line that is switched off is no reason to warn.
+          if (place_a.branch->equivalent().open || place_b.branch->equivalent().open) continue;
+          warnings_.push_back(texts::format(
+              "couplage homopolaire %s – %s : branche non couplable (transformateur, source ou "
+              "impédance nulle), couplage ignoré",
+              {a.name, coupling.line}));
+          continue;
+        }
+        const double sign = (against ? -1 : 1) * place_a.sense * place_b.sense;
+        pairs_.push_back({place_a.branch->branchNumber, place_b.branch->branchNumber,
+                          sign * common * coupling.Zm});
+      }
+    }
+  }
+
+  static bool can_be_coupled(const Branch& branch) {
+    const Equivalent equivalent = branch.equivalent();
+    return !equivalent.open && !equivalent.isIdeal() && !equivalent.hasCurrentSource &&
+           !equivalent.hasRatio && !branch.isSelfLoop();
+  }
+
+  std::vector<std::string>& warnings_;
+  std::vector<Place> places_;  ///< by number of the dipole
+  OrderedMap<std::string, Line> lines_;
+  std::vector<std::pair<std::string, Coupling>> couplings_;  ///< with the line that names them
+  std::vector<MutualPair> pairs_;
+};
+
+}  // namespace
+
+std::pair<double, double> span(const Dipole& section) {
+  constexpr std::pair<double, double> whole{0, 1};
+  const Value* value = section.extra.find("lineSpan");
+  if (!value) return whole;
+  std::optional<double> a, b;
+  if (const auto* list = value->get_if<Value::Numbers>(); list && list->size() >= 2) {
+    a = (*list)[0];
+    b = (*list)[1];
+  } else if (const auto* text = value->get_if<std::string>()) {
+    std::string plain = *text;
+    std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
+    const auto pieces = texts::split(plain, ',');
+    if (pieces.size() < 2) return whole;
+    a = numbers::parse(pieces[0]);
+    b = numbers::parse(pieces[1]);
+  }
+  if (!a || !b) return whole;
+  return *a <= *b ? std::pair{*a, *b} : std::pair{*b, *a};
+}
+
+std::vector<Coupling> parse_specs(std::string_view text) {
+  std::vector<Coupling> couplings;
+  for (const std::string_view item : texts::split(text, '|')) {
+    const auto fields = texts::split(item, ';');
+    const auto field = [&](std::size_t k) {
+      return k < fields.size() ? texts::trim(fields[k]) : std::string_view{};
+    };
+    const auto ohms = [&](std::size_t k) {
+      return field(k).empty() ? std::optional(0.0) : numbers::parse(field(k));
+    };
+    const auto Rm = ohms(1);
+    const auto Xm = ohms(2);
+    if (field(0).empty() || !Rm || !Xm || (*Rm == 0 && *Xm == 0)) continue;
+    const std::string sense = texts::lower(field(3));
+    couplings.push_back({std::string(field(0)),
+                         {*Rm, *Xm},
+                         sense == "same"       ? Sense::same
+                         : sense == "opposite" ? Sense::opposite
+                                               : Sense::by_terminals});
+  }
+  return couplings;
+}
+
+std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings) {
+  return Resolver(network, warnings).resolve();
+}
+
+void enable(Network& network, std::vector<std::string>& warnings) {
+  const bool wanted = std::any_of(
+      network.networkComponents.begin(), network.networkComponents.end(),
+      [](const Dipole* dipole) { return dipole->extra.contains("mutual0"); });
+  if (!wanted) return;
+  network.mutualResolver = [&warnings](Network& built) { return resolve(built, warnings); };
+}
+
+}  // namespace mutual

@@ -1,0 +1,170 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/dense.h"
+#include "base/ordered_map.h"
+#include "base/sparse.h"
+#include "circuit/branch.h"
+#include "circuit/dipole.h"
+#include "circuit/wiring.h"
+
+/// Two branches coupled by a mutual impedance, which counts in their directions from nodeIn to
+/// nodeOut. Both may be the same branch.
+struct MutualPair {
+  int branch_a;
+  int branch_b;
+  Complex Zm;  ///< ohm
+};
+
+/// Branches coupled with one another, and the admittance matrix between their voltages and currents.
+struct MutualGroup {
+  std::vector<int> branches;
+  Matrix Y;
+};
+
+/// The dipoles on one node that stand for its source, generators and loads. The main dipole decides
+/// the kind, voltage and angle of the bus: the slack before a generator before a load, and the first
+/// drawn among equals.
+struct Bus {
+  int node = 0;
+  Dipole* main = nullptr;
+  std::vector<Dipole*> dipoles;
+};
+
+enum class BusKind {
+  None,  ///< the neutral, or a node that is not part of the load flow
+  PQ,
+  PV,
+  Slack,
+};
+
+/// What a load flow needs to know of its buses, indexed by node number. Powers are sums over the
+/// dipoles of a node.
+struct BusTable {
+  std::vector<Bus> buses;  ///< in the order of their first dipole
+  std::vector<BusKind> kind;
+  std::vector<double> Pgen, Qgen, Pload, Qload;  ///< MW, Mvar
+  std::vector<double> V;                         ///< kV line to line
+  std::vector<double> phase;                     ///< rad
+
+  /// The nodes of one of the kinds, ascending.
+  std::vector<int> nodes(std::initializer_list<BusKind> kinds) const;
+  /// The bus on a node, or nullptr.
+  const Bus* at(int node) const;
+  std::optional<int> slack() const;
+};
+
+/// The circuit of one calculation: its elements, their topology, and the results. One thread builds,
+/// computes and drops it.
+class Network {
+ public:
+  explicit Network(double frequency = 50.0) : f(frequency) {}
+  Network(const Network&) = delete;
+  Network& operator=(const Network&) = delete;
+
+  /// Makes a dipole, the last of the network's components.
+  Dipole& add(std::string type, std::optional<std::string> name = {});
+
+  std::vector<Dipole*> networkComponents;           ///< in the order of their creation
+  std::optional<std::int64_t> networkNeutralPortId;  ///< its junction is node 0
+
+  double f;              ///< Hz
+  double Sbase = 100.0;  ///< MVA
+  double Ubase = 10.0;   ///< kV line to line
+  double Zbase() const { return Ubase * Ubase / Sbase; }
+  double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
+
+  std::string problemType = "linearSystem";
+  std::string errorMessage;            ///< empty unless the calculation failed
+  std::vector<std::string> warnings;   ///< in the order in which they arose
+  std::optional<bool> converged;       ///< of the last load flow
+  int iterations = 0;
+
+  /// Adds a warning that the answer does not hold yet.
+  void warnOnce(const std::string& text);
+
+  // Topology (topology.cpp). Nodes are the junctions of three or more terminals, the neutral's and
+  // those of buses; between them run the branches. Both are found anew from the present connections.
+  int numNodes = 0;
+  std::vector<Port*> nodes;  ///< the first port of each node
+  std::vector<Branch> branches;
+  void findNodes();
+  void findBranches();
+  /// Branches whose ends are these two nodes, in either direction.
+  std::vector<const Branch*> findBranchesBetweenNodes(const Port& node1, const Port& node2) const;
+  /// The terminals that meet in a node.
+  std::span<Port* const> portsOfNode(int node) const;
+
+  // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
+  // node k through the branches.
+  SparseMatrix<Complex> admittanceMatrix;             ///< siemens
+  OrderedMap<const Dipole*, Complex> busShunts;       ///< siemens, on the node of a bus dipole
+  std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
+  std::vector<MutualGroup> mutualGroups;
+  /// Finds nodes and branches and fills the matrix.
+  void getAdmittanceMatrix();
+  /// Fills the matrix for the present values of the branches found last.
+  void stampAdmittances();
+  SparseMatrix<Complex> admittanceMatrixPU() const;
+  /// Inverse of the matrix without node 0, in ohms; absent when it is empty or ill-conditioned.
+  std::optional<Matrix> impedanceMatrix() const;
+  std::optional<Matrix> impedanceMatrixPU() const;
+
+  // Linear solution (linear_solution.cpp)
+  std::vector<Complex> nodePotentials;  ///< volts; phase to neutral after a load flow
+  /// Solves the circuit: potentials, and current and voltage of every element. False when it has no
+  /// solution; `errorMessage` then says why, and the elements keep their values.
+  bool potentials();
+
+  // Buses (buses.cpp)
+  BusTable busTable() const;
+  /// Why the network cannot be load-flowed; empty when it can.
+  std::string checkLoadFlowNetwork() const;
+  /// Rebuilds the matrix and starts the load buses from 1 per unit.
+  void initNetwork();
+
+  // Load-flow results (loadflow_results.cpp)
+  /// Writes a solution back: net injections per unit of Sbase, magnitudes per unit of Ubase, angles.
+  void setLoadFlowResults(const std::vector<double>& P, const std::vector<double>& Q,
+                          const std::vector<double>& V, const std::vector<double>& angV);
+
+ private:
+  friend class Port;
+
+  struct Junction {
+    int begin;  ///< first place in junction_ports_
+    int size;
+    bool is_node;
+  };
+
+  std::span<Port* const> ports_of(const Junction& junction) const {
+    return {junction_ports_.data() + junction.begin, static_cast<std::size_t>(junction.size)};
+  }
+  void find_junctions();
+  std::optional<int> find_neutral();
+  std::optional<int> guess_neutral() const;
+  void reach_every_dipole();
+  void number_nodes(std::optional<int> neutral);
+  template <class Visit>
+  Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
+  void build_mutual_groups(const std::vector<Equivalent>& equivalents);
+
+  Wiring wiring_;
+  std::deque<Dipole> dipoles_;
+  std::vector<Port*> junction_ports_;  ///< the ports of all junctions, one junction after the other
+  std::vector<Junction> junctions_;
+  std::vector<int> node_junctions_;  ///< junction of each node
+  std::vector<Dipole*> isolated_;    ///< the dipoles that no branch holds
+};
+
+/// Power that flows from each node into the network, per unit, with node 0 at zero potential.
+std::pair<std::vector<double>, std::vector<double>> computeBusPowers(
+    const SparseMatrix<Complex>& Y, const std::vector<double>& V, const std::vector<double>& angV);

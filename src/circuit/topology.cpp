@@ -1,0 +1,168 @@
+#include <algorithm>
+
+#include "base/texts.h"
+#include "circuit/network.h"
+
+void Network::findNodes() {
+  branches.clear();
+  admittanceMatrix = {};
+  for (Dipole* dipole : networkComponents) {
+    for (Port* port : {&dipole->portIn, &dipole->portOut}) {
+      port->numNode.reset();
+      port->junction_ = -1;
+    }
+  }
+  find_junctions();
+  const std::optional<int> neutral = find_neutral();
+  reach_every_dipole();
+  number_nodes(neutral);
+}
+
+void Network::find_junctions() {
+  junctions_.clear();
+  junction_ports_.clear();
+  for (Dipole* dipole : networkComponents) {
+    for (Port* port : {&dipole->portIn, &dipole->portOut}) {
+      if (port->junction_ >= 0) continue;
+      const int begin = static_cast<int>(junction_ports_.size());
+      wiring_.search(port->seat_, junction_ports_);
+      const int size = static_cast<int>(junction_ports_.size()) - begin;
+      // Two terminals are a point inside a series chain.
+      junctions_.push_back({.begin = begin, .size = size, .is_node = size >= 3});
+      for (Port* member : ports_of(junctions_.back())) {
+        member->junction_ = static_cast<int>(junctions_.size()) - 1;
+      }
+    }
+  }
+}
+
+// The neutral's junction; it and the junctions of buses become nodes.
+std::optional<int> Network::find_neutral() {
+  std::optional<int> neutral;
+  for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
+    for (const Port* port : ports_of(junctions_[k])) {
+      const bool is_neutral = networkNeutralPortId == port->Id;
+      if (is_neutral) neutral = k;
+      junctions_[k].is_node |= is_neutral || port->owner().isBus();
+    }
+  }
+  if (neutral) return neutral;
+  if (networkNeutralPortId) {
+    warnOnce(texts::format("port neutre %s introuvable", {std::to_string(*networkNeutralPortId)}));
+  }
+  return guess_neutral();
+}
+
+// Buses stand between their node and the neutral, so most of them meet there.
+std::optional<int> Network::guess_neutral() const {
+  std::optional<int> neutral;
+  int most = 1;
+  for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
+    int buses = 0;
+    for (const Port* port : ports_of(junctions_[k])) buses += port->owner().isBus();
+    if (buses > most) {
+      most = buses;
+      neutral = k;
+    }
+  }
+  return neutral;
+}
+
+// Follows a series chain from a terminal on a node, calls visit(dipole, sense) for each dipole, and
+// returns the terminal on the node at its other end, or null when it ends nowhere.
+template <class Visit>
+Port* Network::follow(Port& start, std::vector<char>& visited, Visit visit) const {
+  Port* entry = &start;
+  while (true) {
+    Dipole& dipole = entry->owner();
+    visited[dipole.number] = true;
+    const bool forward = entry == &dipole.portIn;
+    visit(dipole, forward ? 1 : -1);
+    Port* exit = forward ? &dipole.portOut : &dipole.portIn;
+    const Junction& junction = junctions_[exit->junction_];
+    if (junction.is_node) return exit;
+    if (junction.size < 2) return nullptr;
+    const auto ports = ports_of(junction);
+    entry = ports[0] == exit ? ports[1] : ports[0];
+    if (visited[entry->owner().number]) return nullptr;
+  }
+}
+
+// Loops and floating chains of series elements that meet no node get one; a dipole that is joined to
+// nothing is isolated.
+void Network::reach_every_dipole() {
+  isolated_.clear();
+  std::vector<char> visited(dipoles_.size(), false);
+  const auto reach_from = [&](const Junction& junction) {
+    for (Port* port : ports_of(junction)) {
+      if (!visited[port->owner().number]) follow(*port, visited, [](Dipole&, int) {});
+    }
+  };
+  for (const Junction& junction : junctions_) {
+    if (junction.is_node) reach_from(junction);
+  }
+  for (Dipole* dipole : networkComponents) {
+    if (visited[dipole->number]) continue;
+    Junction& in = junctions_[dipole->portIn.junction_];
+    Junction& out = junctions_[dipole->portOut.junction_];
+    if (in.size < 2 && out.size < 2) {
+      isolated_.push_back(dipole);
+      continue;
+    }
+    Junction& forced = in.size >= 2 ? in : out;
+    forced.is_node = true;
+    reach_from(forced);
+  }
+}
+
+void Network::number_nodes(std::optional<int> neutral) {
+  nodes.clear();
+  node_junctions_.clear();
+  const auto number = [&](int junction) {
+    const auto ports = ports_of(junctions_[junction]);
+    for (Port* port : ports) port->numNode = static_cast<int>(nodes.size());
+    nodes.push_back(ports.front());
+    node_junctions_.push_back(junction);
+  };
+  if (neutral) number(*neutral);
+  for (Dipole* dipole : networkComponents) {
+    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+      if (junctions_[port->junction_].is_node && !port->numNode) number(port->junction_);
+    }
+  }
+  numNodes = static_cast<int>(nodes.size());
+}
+
+void Network::findBranches() {
+  branches.clear();
+  std::vector<char> visited(dipoles_.size(), false);
+  for (int node = 0; node < numNodes; ++node) {
+    for (Port* port : portsOfNode(node)) {
+      if (visited[port->owner().number]) continue;
+      Branch branch;
+      branch.portIn = port;
+      branch.portOut = follow(*port, visited, [&](Dipole& dipole, int sense) {
+        branch.chain.push_back({&dipole, sense});
+      });
+      branch.nodeIn = node;
+      if (branch.portOut) branch.nodeOut = branch.portOut->numNode;
+      branch.branchNumber = static_cast<int>(branches.size());
+      branches.push_back(std::move(branch));
+    }
+  }
+}
+
+std::vector<const Branch*> Network::findBranchesBetweenNodes(const Port& node1,
+                                                             const Port& node2) const {
+  std::vector<const Branch*> found;
+  for (const Branch& branch : branches) {
+    const bool straight = branch.nodeIn == node1.numNode && branch.nodeOut == node2.numNode;
+    const bool reversed = branch.nodeIn == node2.numNode && branch.nodeOut == node1.numNode;
+    if (straight || reversed) found.push_back(&branch);
+  }
+  return found;
+}
+
+std::span<Port* const> Network::portsOfNode(int node) const {
+  return ports_of(junctions_[node_junctions_[node]]);
+}

@@ -1,0 +1,128 @@
+#include "request/request.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+
+namespace {
+
+// The elements inside one root; a declaration at the start says nothing that counts.
+std::string with_root(std::string_view xml_code) {
+  std::string_view fragments = texts::trim(xml_code);
+  if (fragments.starts_with("<?xml")) {
+    const std::size_t end = fragments.find("?>");
+    if (end == std::string_view::npos) throw value_error("déclaration XML sans fin");
+    fragments.remove_prefix(end + 2);
+  }
+  std::string text;
+  text.reserve(fragments.size() + 13);
+  return text.append("<root>").append(fragments).append("</root>");
+}
+
+std::int64_t to_identifier(double number) {
+  if (std::isnan(number)) throw value_error("cannot convert float NaN to integer");
+  if (const auto integer = numbers::truncate(number)) return *integer;
+  throw overflow_error("cannot convert float to integer");
+}
+
+Value convert_list(std::string_view tag, std::string_view text) {
+  while (!text.empty() && (text.front() == '[' || text.front() == ']')) text.remove_prefix(1);
+  while (!text.empty() && (text.back() == '[' || text.back() == ']')) text.remove_suffix(1);
+  const bool identifiers = tag == "IdPorts" || tag == "IdConnectedPorts";
+  Value::Integers integers;
+  Value::Numbers reals;
+  const auto invalid = [](std::string_view item) {
+    return value_error("nombre illisible : '" + std::string(item) + "'");
+  };
+  constexpr std::string_view separators = ", \t\r\n\f\v";
+  for (std::size_t start = text.find_first_not_of(separators); start != std::string_view::npos;) {
+    const std::size_t end = std::min(text.find_first_of(separators, start), text.size());
+    const std::string_view item = text.substr(start, end - start);
+    if (identifiers) {
+      const auto integer = numbers::parse_integer(item);
+      if (!integer) throw invalid(item);
+      integers.push_back(*integer);
+    } else {
+      const auto real = numbers::parse(item);
+      if (!real) throw invalid(item);
+      reals.push_back(*real);
+    }
+    start = text.find_first_not_of(separators, end);
+  }
+  if (identifiers) return integers;
+  return reals;
+}
+
+}  // namespace
+
+Request::Request(std::string_view xml_code) : document_(with_root(xml_code)) {}
+
+Value Request::header(std::string_view tag, Value otherwise) const {
+  const std::string_view text = root().child(tag).text();
+  return texts::trim(text).empty() ? otherwise : convert(tag, text);
+}
+
+Value convert(std::string_view tag, std::string_view text) {
+  text = texts::trim(text);
+  if (tag == "name" || tag == "type") return std::string(text);
+  const auto number = numbers::parse(text);
+  if (tag == "Id" || tag == "ownerId" || tag == "sign" || tag == "numNode") {
+    if (!number) throw value_error("could not convert string to float: '" + std::string(text) + "'");
+    return to_identifier(*number);
+  }
+  if (number) return *number;
+  if (text.starts_with('[')) return convert_list(tag, text);
+  const std::string word = texts::lower(text.substr(0, 6));
+  if (word == "true") return true;
+  if (word == "false") return false;
+  return std::string(text);
+}
+
+std::optional<std::int64_t> extractNetworkNeutralPortId(const Request& request) {
+  const Value value = request.header("neutral-port-Id");
+  if (value.empty()) return std::nullopt;
+  if (const auto number = value.number()) return to_identifier(*number);
+  if (value.get_if<std::string>()) {
+    throw value_error("neutral-port-Id illisible : '" + value.text() + "'");
+  }
+  throw type_error("neutral-port-Id doit être un nombre");
+}
+
+std::string setNetworkFrequency(Network& network, std::string_view problemToSolve,
+                                const Value& grid_frequency) {
+  double grid = network.f;
+  if (!grid_frequency.empty()) {
+    const auto number = grid_frequency.number();
+    if (!number) throw value_error("grid-frequency illisible : '" + grid_frequency.text() + "'");
+    grid = *number;
+  }
+  if (problemToSolve != "linearSystem") {
+    network.f = grid;
+    return {};
+  }
+  bool alternating = false;
+  bool direct = false;
+  std::vector<double> frequencies;
+  for (const Dipole* dipole : network.networkComponents) {
+    const Kind kind = dipole->kind();
+    if (kind == Kind::ACvoltageSource || kind == Kind::ACcurrentSource) {
+      alternating = true;
+      if (dipole->f != 0) frequencies.push_back(dipole->f);
+    } else if (dipole->isVoltageSource() || dipole->isCurrentSource()) {
+      direct |= dipole->isActive();
+    }
+  }
+  if (alternating && direct) {
+    return "sources continues et alternatives dans le même réseau : non supporté (superposition)";
+  }
+  std::sort(frequencies.begin(), frequencies.end());
+  frequencies.erase(std::unique(frequencies.begin(), frequencies.end()), frequencies.end());
+  if (frequencies.size() > 1) {
+    return texts::format("sources alternatives de fréquences différentes : %s Hz",
+                         {Value(frequencies).text()});
+  }
+  network.f = !frequencies.empty() ? frequencies.front() : direct ? 0.0 : grid;
+  return {};
+}

@@ -1,0 +1,59 @@
+#include <gtest/gtest.h>
+
+#include "base/dense.h"
+#include "base/sparse.h"
+
+namespace {
+
+TEST(Sparse, SolvesAndFactorsAgainForNewValues) {
+  // The zero on the diagonal forces a pivot search, as a zero-impedance branch does.
+  std::vector<Entry<Complex>> entries = {{0, 0, 2}, {1, 0, 1}, {0, 1, 1}, {0, 0, Complex(1, 1)}};
+  for (const Complex scale : {Complex(1), Complex(0, 3)}) {
+    for (auto& entry : entries) entry.value *= scale;
+  }
+  const SparseMatrix<Complex> matrix(2, entries);
+  EXPECT_EQ(matrix.at(0, 0), Complex(3, 1) * Complex(0, 3));
+  EXPECT_EQ(matrix.at(1, 1), 0.0);
+  SparseSolver<Complex> solver(matrix);
+  SparseMatrix<Complex> scaled = matrix;
+  for (const double factor : {1.0, 5.0}) {
+    for (std::size_t k = 0; k < matrix.values.size(); ++k) scaled.values[k] = matrix.values[k] * factor;
+    ASSERT_TRUE(solver.factor(scaled));
+    std::vector<Complex> x = {Complex(0, 3) * factor, 0};  // of the solution (0, 1)
+    solver.solve(x);
+    EXPECT_LT(std::abs(x[0]), 1e-15);
+    EXPECT_LT(std::abs(x[1] - 1.0), 1e-15);
+  }
+}
+
+TEST(Sparse, TellsSingularAndIllConditionedMatrices) {
+  const SparseMatrix<double> singular(2, {{0, 0, 1}, {0, 1, 1}, {1, 0, 1}, {1, 1, 1}});
+  EXPECT_FALSE(SparseSolver<double>(singular).factor(singular));
+
+  // Condition number of diag(1, ε) is 1/ε.
+  for (const auto& [smallest, exceeds] : {std::pair{1e-13, false}, {0.8e-14, true}, {1e-16, true}}) {
+    const SparseMatrix<double> matrix(2, {{0, 0, 1}, {1, 1, smallest}});
+    SparseSolver<double> solver(matrix);
+    ASSERT_TRUE(solver.factor(matrix));
+    EXPECT_EQ(solver.condition_exceeds(1e14, matrix), exceeds) << smallest;
+  }
+}
+
+TEST(Dense, InverseAndConditionNumber) {
+  Matrix matrix(2);
+  matrix(0, 0) = Complex(0, 1);
+  matrix(0, 1) = 2;
+  matrix(1, 1) = 4;
+  const auto inverted = inverse(matrix);
+  ASSERT_TRUE(inverted);
+  EXPECT_LT(std::abs((*inverted)(0, 0) - Complex(0, -1)), 1e-15);
+  EXPECT_LT(std::abs((*inverted)(0, 1) - Complex(0, 0.5)), 1e-15);
+  EXPECT_FALSE(inverse(Matrix(2)));
+  Matrix diagonal(2);
+  diagonal(0, 0) = 2;
+  diagonal(1, 1) = Complex(0, 0.5);
+  EXPECT_NEAR(condition_number(diagonal), 4, 1e-12);
+  EXPECT_EQ(condition_number(Matrix(2)), INF);
+}
+
+}  // namespace

@@ -1,0 +1,54 @@
+#include "base/texts.h"
+
+#include <gtest/gtest.h>
+
+#include "base/ordered_map.h"
+#include "base/value.h"
+
+namespace {
+
+TEST(Texts, TrimAndLowerKnowAccents) {
+  EXPECT_EQ(texts::trim(" \t\u00a0Défaut à la terre\u2003\n"), "Défaut à la terre");
+  EXPECT_EQ(texts::trim("\u00a0 "), "");
+  EXPECT_EQ(texts::trim("é"), "é");
+  EXPECT_EQ(texts::lower("FERMÉ Œuvre ÀÇÊÏÔÙŸ Žiž Ω"), "fermé œuvre àçêïôùÿ žiž ω");
+  EXPECT_EQ(texts::lower("A\xff\xc3"), "a\xff\xc3");
+}
+
+TEST(Texts, MessagesAreFilledInOrder) {
+  EXPECT_EQ(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)", {"50 %s", "3"}),
+            "le dipole 50 %s doit avoir 2 ports (3 trouvés)");
+  EXPECT_EQ(texts::format("charge %s : 100 %", {"T1"}), "charge T1 : 100 %");
+}
+
+TEST(OrderedMap, WritingAgainKeepsThePlace) {
+  for (const int size : {3, 100}) {
+    OrderedMap<std::string, int> map;
+    for (int k = 0; k < size; ++k) map[std::to_string(k)] = k;
+    map["1"] = -1;
+    const OrderedMap<std::string, int> copy = map;
+    EXPECT_TRUE(map.erase("0"));
+    EXPECT_FALSE(map.erase("0"));
+    EXPECT_EQ(map.begin()->second, -1);
+    EXPECT_EQ(*map.find("2"), 2);
+    EXPECT_EQ(map.find("none"), nullptr);
+    EXPECT_EQ(copy.size(), static_cast<std::size_t>(size));
+    EXPECT_EQ(copy.at("0"), 0);
+  }
+}
+
+TEST(Value, InWordsAndAsNumber) {
+  struct Case {
+    Value value;
+    const char* text;
+    std::optional<double> number;
+  };
+  for (const Case& c : {Case{{}, "None", {}}, {true, "True", 1}, {7, "7", 7}, {7.0, "7.0", 7},
+                        {"7", "7", {}}, {Value::Numbers{1, 2.5}, "[1.0, 2.5]", {}},
+                        {Value::Integers{1, 2}, "[1, 2]", {}}}) {
+    EXPECT_EQ(c.value.text(), c.text);
+    EXPECT_EQ(c.value.number(), c.number);
+  }
+}
+
+}  // namespace

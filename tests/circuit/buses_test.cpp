@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "circuits.h"
+
+namespace {
+
+/// Slack, a junction of lines without an element, and a load; all buses stand on the neutral.
+struct SmallNetwork : testing::Test {
+  Network network;
+  Dipole& slack = kinds::SlackBus(network, {.V = 20, .Pload = 5});
+  Dipole& load = kinds::PQbus(network, {.Pload = 10, .Qload = 5});
+  Dipole& line1 = kinds::Impedance(network, {0, 1});
+  Dipole& line2 = kinds::Impedance(network, {0, 1});
+  Dipole& stub = kinds::Impedance(network, {0, 1});
+
+  SmallNetwork() {
+    network.Ubase = 20;
+    join({&slack.portOut, &load.portOut});
+    join({&slack.portIn, &line1.portIn});
+    join({&line1.portOut, &line2.portIn, &stub.portIn});
+    join({&line2.portOut, &load.portIn});
+    network.getAdmittanceMatrix();
+  }
+};
+
+TEST_F(SmallNetwork, JunctionWithoutAnElementIsAFreeNode) {
+  const BusTable table = network.busTable();
+  const int slack_node = *slack.getBusIndex();
+  const int load_node = *load.getBusIndex();
+  const int junction = *line2.portIn.numNode;
+  EXPECT_EQ(table.slack(), slack_node);
+  EXPECT_EQ(table.nodes({BusKind::PQ}), (std::vector<int>{load_node, junction}));
+  EXPECT_EQ(table.V[junction], 20);
+  EXPECT_EQ(table.Pload[load_node], 10);
+  EXPECT_EQ(table.at(junction), nullptr);
+  EXPECT_EQ(table.kind[0], BusKind::None);
+}
+
+TEST_F(SmallNetwork, MainDipoleDecidesTheKind) {
+  Dipole& generator = kinds::PVbus(network, {.V = 21, .Pgen = 3});
+  generator.portIn.connect(load.portIn);
+  generator.portOut.connect(load.portOut);
+  network.findNodes();
+  const BusTable table = network.busTable();
+  const int node = *load.getBusIndex();
+  EXPECT_EQ(table.kind[node], BusKind::PV);
+  EXPECT_EQ(table.V[node], 21);
+  EXPECT_EQ(table.Pload[node], 10);
+  EXPECT_EQ(table.Pgen[node], 3);
+}
+
+TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
+  EXPECT_EQ(network.checkLoadFlowNetwork(), "");
+  line1.Xs = 0;
+  EXPECT_EQ(network.checkLoadFlowNetwork(),
+            "branche d'impédance nulle entre bus : non supportée en load flow");
+  slack.setType("PVbus");
+  EXPECT_EQ(network.checkLoadFlowNetwork(),
+            "le load flow nécessite exactement un SlackBus (0 trouvé(s))");
+}
+
+TEST_F(SmallNetwork, BusShuntsAndPerUnitMatrix) {
+  network.busShunts[&load] = Complex(0, 0.5);
+  network.stampAdmittances();
+  const int node = *load.getBusIndex();
+  EXPECT_LT(std::abs(network.admittanceMatrix.at(node, node) - Complex(0, -0.5)), 1e-12);
+  EXPECT_LT(std::abs(network.admittanceMatrixPU().at(node, node) - Complex(0, -2)), 1e-12);
+}
+
+TEST_F(SmallNetwork, ResultsGoBackToTheDipoles) {
+  std::vector<double> P(4), Q(4), V(4), angV(4);
+  const int slack_node = *slack.getBusIndex();
+  const int load_node = *load.getBusIndex();
+  V = {0, 1, 1, 1};
+  P[slack_node] = 0.3;
+  network.setLoadFlowResults(P, Q, V, angV);
+  EXPECT_NEAR(slack.Pgen, 35, 1e-12);
+  EXPECT_NEAR(load.V, 20, 1e-12);
+  EXPECT_NEAR(load.U.real(), 20000, 1e-9);
+  EXPECT_NEAR(load.I.real(), 288.675, 1e-3);
+  EXPECT_NEAR(load.I.imag(), -144.338, 1e-3);
+  EXPECT_NEAR(network.nodePotentials[load_node].real(), 11547.005, 1e-3);
+
+  V[load_node] = 0.9;
+  network.setLoadFlowResults(P, Q, V, angV);
+  EXPECT_NEAR(line2.U.real(), 2000, 1e-9);  // line to line
+  EXPECT_NEAR(line2.I.imag(), -2000 / std::sqrt(3.0), 1e-9);
+
+  V[load_node] = 0;
+  network.setLoadFlowResults(P, Q, V, angV);
+  EXPECT_EQ(load.I, 0.0);
+}
+
+TEST(BusPowers, FlowFromTheHigherAngle) {
+  const SparseMatrix<Complex> Y(3, {{1, 1, Complex(0, -10)}, {1, 2, Complex(0, 10)},
+                                    {2, 1, Complex(0, 10)}, {2, 2, Complex(0, -10)}});
+  const auto [P, Q] = computeBusPowers(Y, {9, 1, 1}, {0, 0.1, 0});
+  EXPECT_EQ(P[0], 0);
+  EXPECT_NEAR(P[1], 10 * std::sin(0.1), 1e-12);
+  EXPECT_NEAR(P[1] + P[2], 0, 1e-12);
+  EXPECT_NEAR(Q[1], 10 * (1 - std::cos(0.1)), 1e-12);
+}
+
+}  // namespace

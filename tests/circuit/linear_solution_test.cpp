@@ -1,0 +1,179 @@
+#include <gtest/gtest.h>
+
+#include "circuits.h"
+
+namespace {
+
+constexpr double eps = 1e-9;
+const std::string singular =
+    "système singulier : boucle de sources de tension idéales, sources de tension en parallèle ou "
+    "réseau mal posé";
+
+#define EXPECT_COMPLEX(actual, expected) EXPECT_LT(std::abs((actual) - (expected)), eps) << (actual)
+
+TEST(LinearSolution, SourceFeedsTwoResistors) {
+  Network network(0);
+  Dipole& source = kinds::DCvoltageSource(network, 10);
+  Dipole& inner = kinds::Resistor(network, 5);
+  Dipole& r1 = kinds::Resistor(network, 10);
+  Dipole& r2 = kinds::Resistor(network, 10);
+  join({&source.portOut, &inner.portIn});
+  join({&inner.portOut, &r1.portIn, &r2.portOut});
+  join({&source.portIn, &r1.portOut, &r2.portIn});
+  ASSERT_TRUE(network.potentials());
+  EXPECT_COMPLEX(source.I, 1.0);
+  EXPECT_COMPLEX(source.U, -10.0);
+  EXPECT_COMPLEX(r1.U, 5.0);
+  EXPECT_COMPLEX(r2.I, -0.5);
+  EXPECT_COMPLEX(inner.portIn.V, 10.0);  // a terminal inside the chain has its potential too
+}
+
+// 230 V through a 2:1 transformer of 1 ohm on 10 ohm: 115 V drive 10.4545 A. A meter across any
+// element makes nodes but changes nothing. The common return of both sides is the reference.
+TEST(LinearSolution, TransformerInSeriesWithItsSource) {
+  for (const char* meter : {"none", "load", "source", "transformer"}) {
+    Network network;
+    Dipole& source = kinds::ACvoltageSource(network, 230, 50);
+    Dipole& transformer = kinds::Resistor(network, 1);
+    transformer.extra["tapRatio"] = 2.0;
+    Dipole& load = kinds::Resistor(network, 10);
+    join({&source.portOut, &transformer.portIn});
+    join({&transformer.portOut, &load.portIn});
+    join({&load.portOut, &source.portIn});
+    const auto across = [&](Dipole& dipole) {
+      Dipole& voltmeter = kinds::Resistor(network, INF);
+      dipole.portIn.connect(voltmeter.portIn);
+      dipole.portOut.connect(voltmeter.portOut);
+    };
+    if (*meter == 'l') across(load);
+    if (*meter == 's') across(source);
+    if (*meter == 't') {
+      across(transformer);
+      source.portIn.Id = 1;
+      network.networkNeutralPortId = 1;
+    }
+    ASSERT_TRUE(network.potentials());
+    EXPECT_COMPLEX(load.U, 1150.0 / 11) << meter;
+    EXPECT_COMPLEX(source.I, 57.5 / 11) << meter;
+    EXPECT_COMPLEX(transformer.I, 115.0 / 11) << meter;
+    EXPECT_COMPLEX(load.portIn.V, 1150.0 / 11) << meter;
+  }
+}
+
+TEST(LinearSolution, CurrentSourceBehindATransformer) {
+  Network network(0);
+  Dipole& load = kinds::Resistor(network, 10);
+  Dipole& source = kinds::DCcurrentSource(network, 3);
+  Dipole& transformer = kinds::Resistor(network, 0);
+  transformer.extra["tapRatio"] = 2.0;
+  Dipole& other = kinds::Resistor(network, 10);
+  network.networkNeutralPortId = 1;
+  load.portOut.Id = 1;
+  join({&load.portOut, &other.portOut, &source.portIn});
+  join({&source.portOut, &transformer.portIn});
+  join({&transformer.portOut, &load.portIn, &other.portIn});
+  ASSERT_TRUE(network.potentials());
+  EXPECT_COMPLEX(load.I, 3.0);
+  EXPECT_COMPLEX(load.U, 30.0);
+  EXPECT_COMPLEX(source.U, -60.0);
+}
+
+TEST(LinearSolution, TransformerOfZeroImpedanceKeepsItsRatio) {
+  Network network;
+  Dipole& source = kinds::ACvoltageSource(network, 100, 50);
+  Dipole& shunt = kinds::Resistor(network, 1);
+  Dipole& transformer = kinds::Resistor(network, 0);
+  transformer.extra["tapRatio"] = 2.0;
+  transformer.extra["phaseShift"] = 90.0;
+  Dipole& load = kinds::Resistor(network, 10);
+  Dipole& load2 = kinds::Resistor(network, 10);
+  join({&source.portIn, &shunt.portOut, &load.portOut, &load2.portOut});
+  join({&source.portOut, &shunt.portIn, &transformer.portIn});
+  join({&transformer.portOut, &load.portIn, &load2.portIn});
+  ASSERT_TRUE(network.potentials());
+  EXPECT_COMPLEX(load.U, Complex(0, -50));
+  // Power is the same on both sides.
+  const Complex entering = source.I - shunt.I;
+  EXPECT_COMPLEX(100.0 * std::conj(entering), 500.0);
+}
+
+TEST(LinearSolution, IslandsFloatOnTheirLowestNode) {
+  Network network(0);
+  Dipole& source = kinds::DCcurrentSource(network, 2);
+  Dipole& a = kinds::Resistor(network, 1);
+  Dipole& b = kinds::Resistor(network, 1);
+  Dipole& c = kinds::Resistor(network, 1);
+  Dipole& d = kinds::Resistor(network, 1);
+  join({&source.portIn, &a.portIn, &b.portIn});
+  join({&a.portOut, &b.portOut, &kinds::Resistor(network, INF).portIn});
+  join({&source.portOut, &c.portIn, &d.portIn});
+  join({&c.portOut, &d.portOut, &kinds::Resistor(network, INF).portIn});
+  ASSERT_TRUE(network.potentials());
+  EXPECT_COMPLEX(source.I, 2.0);
+  EXPECT_COMPLEX(source.portIn.V, 0.0);
+  EXPECT_COMPLEX(source.portOut.V, 0.0);
+}
+
+TEST(LinearSolution, NothingToSolve) {
+  Network empty;
+  EXPECT_TRUE(empty.potentials());
+  Network network;
+  Dipole& isolated = kinds::Resistor(network, 1);
+  isolated.I = isolated.U = 5;
+  EXPECT_TRUE(network.potentials());
+  EXPECT_EQ(isolated.I, 0.0);
+  EXPECT_EQ(isolated.U, 0.0);
+}
+
+TEST(LinearSolution, ZeroImpedanceLoopWithoutSourceCarriesNothing) {
+  Network network;
+  Dipole& loop = kinds::Resistor(network, 0);
+  join({&loop.portIn, &loop.portOut});
+  EXPECT_TRUE(network.potentials());
+  EXPECT_EQ(loop.I, 0.0);
+}
+
+TEST(LinearSolution, SaysWhatIsWrongWithTheCircuit) {
+  struct Case {
+    std::string message;
+    std::function<void(Network&)> draw;
+  };
+  const auto ring = [](Dipole& a, Dipole& b) {
+    join({&a.portOut, &b.portIn});
+    join({&b.portOut, &a.portIn});
+  };
+  const Case cases[] = {
+      {"sources de courant différentes en série (branche J1)",
+       [&](Network& n) {
+         Dipole& first = kinds::DCcurrentSource(n, 1, "J1");
+         ring(first, kinds::DCcurrentSource(n, 2));
+       }},
+      {"source de tension court-circuitée (None)",
+       [&](Network& n) { ring(kinds::DCvoltageSource(n, 1), kinds::Resistor(n, 0)); }},
+      {singular,  // ideal sources in parallel
+       [](Network& n) {
+         Dipole& a = kinds::DCvoltageSource(n, 1);
+         Dipole& b = kinds::DCvoltageSource(n, 1);
+         Dipole& c = kinds::Resistor(n, 1);
+         join({&a.portIn, &b.portIn, &c.portIn});
+         join({&a.portOut, &b.portOut, &c.portOut});
+       }},
+      {singular,  // a resistance that is no number
+       [](Network& n) {
+         Dipole& a = kinds::DCvoltageSource(n, 1);
+         Dipole& b = kinds::Resistor(n, std::nan(""));
+         Dipole& c = kinds::Resistor(n, 1);
+         join({&a.portIn, &b.portIn, &c.portIn});
+         join({&a.portOut, &b.portOut, &c.portOut});
+         a.R = 1;
+       }},
+  };
+  for (const Case& c : cases) {
+    Network network;
+    c.draw(network);
+    EXPECT_FALSE(network.potentials());
+    EXPECT_EQ(network.errorMessage, c.message);
+  }
+}
+
+}  // namespace

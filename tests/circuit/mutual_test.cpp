@@ -1,0 +1,100 @@
+#include "circuit/mutual.h"
+
+#include <gtest/gtest.h>
+
+#include "circuits.h"
+
+namespace {
+
+TEST(Mutual, ReadsSpansAndCouplings) {
+  Network network;
+  Dipole& section = kinds::Resistor(network, 1);
+  const std::pair<Value, std::pair<double, double>> spans[] = {
+      {"[0.6, 0.2]", {0.2, 0.6}}, {Value::Numbers{0, 2}, {0, 2}}, {Value::Numbers{0.2, 0.6, 0.9}, {0.2, 0.6}},
+      {"0.5", {0, 1}},            {0.5, {0, 1}},                  {"[a, 1]", {0, 1}}};
+  for (const auto& [value, span] : spans) {
+    section.extra["lineSpan"] = value;
+    EXPECT_EQ(mutual::span(section), span) << value.text();
+  }
+  EXPECT_TRUE(mutual::parse_specs("L2;0;0;same").empty());
+  EXPECT_TRUE(mutual::parse_specs("L2;0,05;0,3").empty());
+  const auto couplings = mutual::parse_specs("| L2 ; 0.1 ; 0.3 ; Opposite |;1;1|L3;;0.3;reverse");
+  ASSERT_EQ(couplings.size(), 2u);
+  EXPECT_EQ(couplings[0].line, "L2");
+  EXPECT_EQ(couplings[0].Zm, Complex(0.1, 0.3));
+  EXPECT_EQ(couplings[0].sense, mutual::Sense::opposite);
+  EXPECT_EQ(couplings[1].Zm, Complex(0, 0.3));
+  EXPECT_EQ(couplings[1].sense, mutual::Sense::by_terminals);
+}
+
+/// Two lines of 1 ohm between a source and a load, the first in two halves, coupled in full.
+struct ParallelLines : testing::Test {
+  Network network;
+  Dipole& source = kinds::ACvoltageSource(network, 100, 50);
+  Dipole& half1 = line("A", Value::Numbers{0, 0.5}, 0.5);
+  Dipole& half2 = line("A", Value::Numbers{0.5, 1}, 0.5);
+  Dipole& other = line(7.0, Value::Numbers{0, 1}, 1);
+  Dipole& load = kinds::Resistor(network, 1);
+  std::vector<std::string> warnings;
+
+  ParallelLines() {
+    join({&source.portIn, &load.portOut, &kinds::Resistor(network, INF).portIn});
+    join({&source.portOut, &half1.portIn, &other.portIn});
+    join({&half1.portOut, &half2.portIn});
+    join({&half2.portOut, &other.portOut, &load.portIn});
+  }
+
+  Dipole& line(Value id, Value span, double ohms) {
+    Dipole& section = kinds::Resistor(network, ohms);
+    section.extra["lineId"] = id;
+    section.extra["lineSpan"] = span;
+    return section;
+  }
+};
+
+// Equal coupled lines share the current; each then has the impedance Z + Zm.
+TEST_F(ParallelLines, CoupledLinesShareTheCurrent) {
+  half1.extra["mutual0"] = "7;0.5;0";
+  mutual::enable(network, warnings);
+  ASSERT_TRUE(network.potentials());
+  EXPECT_TRUE(warnings.empty());
+  EXPECT_NEAR(load.I.real(), 100 / 1.75, 1e-9);
+  EXPECT_NEAR(other.I.real(), 50 / 1.75, 1e-9);
+  EXPECT_NEAR(half2.U.real(), 0.25 * 100 / 1.75, 1e-9);
+}
+
+TEST_F(ParallelLines, SenseDecidesTheSign) {
+  half1.extra["mutual0"] = "7;0.5;0;opposite";
+  network.findNodes();
+  network.findBranches();
+  Complex sum;
+  for (const MutualPair& pair : mutual::resolve(network, warnings)) sum += pair.Zm;
+  EXPECT_LT(std::abs(sum + 0.5), 1e-12);
+}
+
+TEST_F(ParallelLines, WarnsOfWhatCannotBeCoupled) {
+  half1.extra["mutual0"] = "L9;0.5;0";
+  half2.extra["mutual0"] = "7;0.5;0|L9;1;1";
+  other.extra["tapRatio"] = 2.0;
+  network.findNodes();
+  network.findBranches();
+  EXPECT_TRUE(mutual::resolve(network, warnings).empty());
+  const std::string refused =
+      "couplage homopolaire A – 7 : branche non couplable (transformateur, source ou impédance "
+      "nulle), couplage ignoré";
+  EXPECT_EQ(warnings, (std::vector<std::string>{
+                          "couplage homopolaire A – L9 : ligne L9 introuvable, couplage ignoré",
+                          refused, refused}));
+}
+
+TEST_F(ParallelLines, SingularGroupStaysUncoupled) {
+  half1.extra["mutual0"] = "7;1;0";
+  mutual::enable(network, warnings);
+  ASSERT_TRUE(network.potentials());
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{
+                "couplage mutuel : matrice des impédances singulière, couplage ignoré"});
+  EXPECT_NEAR(load.I.real(), 100 / 1.5, 1e-9);
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+#include <gtest/gtest.h>
+
+#include "circuits.h"
+
+namespace {
+
+TEST(Topology, RingOfSeriesElementsGetsOneNode) {
+  Network network;
+  Dipole& a = kinds::DCvoltageSource(network, 10);
+  Dipole& b = kinds::Resistor(network, 1);
+  Dipole& c = kinds::Resistor(network, 1);
+  join({&a.portOut, &b.portOut});
+  join({&b.portIn, &c.portIn});
+  join({&c.portOut, &a.portIn});
+  network.findNodes();
+  network.findBranches();
+  ASSERT_EQ(network.numNodes, 1);
+  EXPECT_EQ(a.portIn.numNode, 0);
+  ASSERT_EQ(network.branches.size(), 1u);
+  const Branch& ring = network.branches[0];
+  EXPECT_TRUE(ring.isSelfLoop());
+  ASSERT_EQ(ring.chain.size(), 3u);
+  EXPECT_EQ(ring.chain[1].dipole, &b);
+  EXPECT_EQ(ring.chain[1].sense, -1);
+}
+
+TEST(Topology, BusesMeetOnTheNeutral) {
+  Network network;
+  Dipole& slack = kinds::SlackBus(network);
+  Dipole& load = kinds::PQbus(network);
+  Dipole& line = kinds::Impedance(network, 1);
+  join({&slack.portOut, &load.portOut});
+  join({&slack.portIn, &line.portIn});
+  join({&load.portIn, &line.portOut});
+  network.findNodes();
+  network.findBranches();
+  EXPECT_EQ(slack.portOut.numNode, 0);
+  EXPECT_EQ(slack.portIn.numNode, 1);
+  EXPECT_EQ(load.portIn.numNode, 2);
+  ASSERT_EQ(network.branches.size(), 3u);
+  EXPECT_EQ(network.branches[0].chain[0].sense, -1);
+  EXPECT_EQ(network.branches[2].nodeIn, 1);
+  EXPECT_EQ(network.branches[2].nodeOut, 2);
+  EXPECT_EQ(network.findBranchesBetweenNodes(load.portIn, slack.portIn).size(), 1u);
+}
+
+TEST(Topology, NamedNeutralIsNodeZeroAndAMissingOneIsToldOnce) {
+  Network network;
+  Dipole& a = kinds::Resistor(network, 1);
+  Dipole& b = kinds::Resistor(network, 1);
+  b.portOut.Id = 9;
+  join({&a.portOut, &b.portIn});
+  network.networkNeutralPortId = 9;
+  network.findNodes();
+  EXPECT_EQ(b.portOut.numNode, 0);
+  network.networkNeutralPortId = 7;
+  network.findNodes();
+  network.findNodes();
+  EXPECT_EQ(network.warnings, std::vector<std::string>{"port neutre 7 introuvable"});
+}
+
+TEST(Topology, FreeEndsAndIsolatedElements) {
+  Network network;
+  Dipole& loop = kinds::Resistor(network, 1);  // both terminals joined to each other
+  join({&loop.portIn, &loop.portOut});
+  Dipole& isolated = kinds::Resistor(network, 1);
+  Dipole& chain = kinds::Resistor(network, 1);
+  Dipole& end = kinds::Resistor(network, 1);
+  join({&chain.portOut, &end.portIn});
+  network.findNodes();
+  network.findBranches();
+  EXPECT_EQ(network.numNodes, 2);
+  EXPECT_EQ(isolated.portIn.numNode, std::nullopt);
+  ASSERT_EQ(network.branches.size(), 3u);
+  EXPECT_TRUE(network.branches[0].isSelfLoop());
+  EXPECT_EQ(network.branches[1].nodeOut, std::nullopt);
+}
+
+}  // namespace

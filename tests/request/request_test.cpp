@@ -1,0 +1,164 @@
+#include "request/request.h"
+
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+
+namespace {
+
+std::string port(int id, const std::string& connected) {
+  return "<port><Id>" + std::to_string(id) + "</Id><IdConnectedPorts>" + connected +
+         "</IdConnectedPorts></port>";
+}
+
+std::string dipole(const std::string& type, const std::string& elements, const std::string& ports) {
+  return "<dipole><type>" + type + "</type>" + elements + ports + "</dipole>";
+}
+
+TEST(Convert, TypesTheTextByItsElement) {
+  struct Case {
+    const char *tag, *text;
+    Value value;
+  };
+  const Case cases[] = {
+      {"Id", "3.9", 3},
+      {"sign", "-1", -1},
+      {"IdPorts", "[1, 2]", Value::Integers{1, 2}},
+      {"IdConnectedPorts", "[]", Value::Integers{}},
+      {"R_X", "[1.2, 3.5]", Value::Numbers{1.2, 3.5}},
+      {"V", "[1,,2]", Value::Numbers{1, 2}},
+      {"x", "TRUE", true},
+      {"x", "falsetto", "falsetto"},
+      {"x", "7.96E-5", 7.96e-5},
+      {"x", " abc ", "abc"},
+      {"x", "", ""},
+      {"name", " 12 ", "12"},
+      {"type", "007", "007"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(convert(c.tag, c.text), c.value) << c.tag << " " << c.text;
+  for (const auto& [tag, text] : {std::pair{"Id", ""}, {"Id", "x"}, {"IdConnectedPorts", "[1.0]"},
+                                  {"R", "[1, x]"}, {"sign", "nan"}}) {
+    try {
+      convert(tag, text);
+      ADD_FAILURE() << tag << " " << text;
+    } catch (const Error& error) {
+      EXPECT_EQ(error.kind(), ErrorKind::invalid_value);
+    }
+  }
+  EXPECT_THROW(convert("Id", "1e400"), Error);
+}
+
+TEST(Request, HeadersAreTopLevelElements) {
+  const Request request(
+      "  <?xml version='1.0' encoding='latin1'?><solve> </solve>text<a>1</a><b><c>2</c></b>");
+  EXPECT_EQ(request.header("solve", "linearSystem"), "linearSystem");
+  EXPECT_EQ(request.header("a"), 1.0);
+  EXPECT_EQ(request.header("c"), Value());
+  EXPECT_THROW(Request("<a/><?xml version='1.0'?>"), Error);
+  EXPECT_THROW(Request("<?xml "), Error);
+  EXPECT_THROW(Request("</root><root>"), Error);
+  EXPECT_EQ(extractNetworkNeutralPortId(Request("<neutral-port-Id>2.7</neutral-port-Id>")), 2);
+  EXPECT_THROW(extractNetworkNeutralPortId(Request("<neutral-port-Id>N</neutral-port-Id>")), Error);
+}
+
+TEST(CreateNetwork, BuildsAndSolvesADrawnCircuit) {
+  const std::string text =
+      "<neutral-port-Id>1</neutral-port-Id><dipoles>" +
+      dipole("ACvoltageSource", "<Id>1</Id><E>230</E><f>50</f>", port(1, "[8]") + port(2, "[3]")) +
+      dipole("Amperemeter", "<Id>2</Id>", port(3, "[]") + port(4, "[5]")) +
+      dipole("Impedance", "<Id>3</Id><name>Z</name><R_X>[3, 4]</R_X><derType>x</derType>",
+             port(5, "[]") + port(6, "[7]")) +
+      dipole("Switch", "<Id>4</Id><state>fermé</state><R>7</R>", port(7, "[]") + port(8, "[]")) +
+      "</dipoles>";
+  const Request request(text);
+  Network network;
+  network.networkNeutralPortId = extractNetworkNeutralPortId(request);
+  create_network(network, request);
+  EXPECT_EQ(setNetworkFrequency(network, "linearSystem", {}), "");
+  ASSERT_TRUE(network.potentials()) << network.errorMessage;
+  const Dipole& load = *network.networkComponents[2];
+  EXPECT_EQ(*load.extra.find("derType"), "x");
+  EXPECT_EQ(load.portIn.ownerId, 3);
+  EXPECT_NEAR(std::abs(load.I), 46, 1e-2);
+  EXPECT_EQ(network.networkComponents[3]->R, SWITCH_R);
+}
+
+TEST(CreateNetwork, SwitchStates) {
+  const std::pair<const char*, bool> states[] = {
+      {"open", true}, {"OUVERT", true}, {"False", true}, {"0.00", true}, {"-0", false},
+      {"fermé", false}, {"", false},   {"true", false}, {"1", false}};
+  for (const auto& [state, open] : states) {
+    Network network;
+    create_network(network, Request("<dipoles>" +
+                                    dipole("Switch", "<state>" + std::string(state) + "</state>",
+                                           "<port/><port/>") +
+                                    "</dipoles>"));
+    EXPECT_EQ(network.networkComponents[0]->R == INF, open) << state;
+  }
+}
+
+TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
+  Network network;
+  create_network(network, Request("<dipoles>" + dipole("switch", "", "<port/><port/>") + "</dipoles>"));
+  EXPECT_EQ(network.networkComponents[0]->Z(), Z_OPEN);
+  EXPECT_EQ(network.warnings[0], "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
+}
+
+TEST(CreateNetwork, RefusesWhatItCannotBuild) {
+  struct Case {
+    std::string text;
+    ErrorKind kind;
+    std::string message;
+  };
+  const Case cases[] = {
+      {"<solve/>", ErrorKind::invalid_value, "section <dipoles> absente"},
+      {"<dipoles>" + dipole("Resistor", "", "<port/>") + "</dipoles>", ErrorKind::invalid_value,
+       "le dipole None doit avoir 2 ports (1 trouvés)"},
+      {"<dipoles>" + dipole("Dipole", "", "") + "</dipoles>", ErrorKind::invalid_value,
+       "le dipole  doit avoir 2 ports (0 trouvés)"},
+      {"<dipoles>" + dipole("Resistor", "", port(1, "2") + port(2, "")) + "</dipoles>",
+       ErrorKind::other, "IdConnectedPorts doit être une liste"},
+  };
+  for (const Case& c : cases) {
+    Network network;
+    try {
+      create_network(network, Request(c.text));
+      ADD_FAILURE() << c.text;
+    } catch (const Error& error) {
+      EXPECT_EQ(error.kind(), c.kind);
+      EXPECT_STREQ(error.what(), c.message.c_str());
+    }
+  }
+}
+
+TEST(SetNetworkFrequency, FollowsTheSources) {
+  struct Case {
+    std::vector<std::pair<const char*, double>> sources;  // type, and f or E
+    double f;
+    std::string refusal;
+  };
+  const Case cases[] = {
+      {{}, 60, ""},
+      {{{"ACvoltageSource", 50}, {"ACcurrentSource", 0}}, 50, ""},
+      {{{"ACvoltageSource", 0}}, 60, ""},
+      {{{"DCvoltageSource", 5}}, 0, ""},
+      {{{"ACvoltageSource", 50}, {"DCvoltageSource", 0}}, 50, ""},
+      {{{"ACvoltageSource", 60}, {"ACvoltageSource", 50}}, 1,
+       "sources alternatives de fréquences différentes : [50.0, 60.0] Hz"},
+      {{{"ACvoltageSource", 50}, {"DCcurrentSource", 1}}, 1,
+       "sources continues et alternatives dans le même réseau : non supporté (superposition)"},
+  };
+  for (const Case& c : cases) {
+    Network network(1);
+    for (const auto& [type, value] : c.sources) {
+      Dipole& source = network.add(type);
+      type[0] == 'A' ? source.f = value : (source.setE(value), 0);
+    }
+    EXPECT_EQ(setNetworkFrequency(network, "linearSystem", 60.0), c.refusal);
+    EXPECT_EQ(network.f, c.f);
+    EXPECT_EQ(setNetworkFrequency(network, "loadFlow", 60.0), "");
+    EXPECT_EQ(network.f, 60);
+  }
+}
+
+}  // namespace
