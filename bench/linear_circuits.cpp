@@ -1,5 +1,5 @@
-// Reads, builds and solves linear circuits of growing size. The time for each element may grow by no
-// more than three times from 1,000 to 100,000 elements.
+// Reads, builds and solves linear circuits of growing size. The time for each element may grow by
+// no more than three times from 1,000 to 100,000 elements.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -60,7 +60,13 @@ void solve(benchmark::State& state, std::string (*draw)(int)) {
       benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-BENCHMARK_CAPTURE(solve, ladder, ladder)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(solve, mesh, mesh)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve, ladder, ladder)
+    ->RangeMultiplier(10)
+    ->Range(100, 100000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve, mesh, mesh)
+    ->RangeMultiplier(10)
+    ->Range(100, 100000)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

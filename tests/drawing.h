@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-/// Writes request texts: elements are drawn between named points, and the ports that meet on a point
-/// are joined. The point "N" is the neutral.
+/// Writes request texts: elements are drawn between named points, and the ports that meet on a
+/// point are joined. The point "N" is the neutral.
 class Drawing {
  public:
   /// A header element of the request.
@@ -20,9 +20,9 @@ class Drawing {
   int add(const std::string& type, const std::string& elements, const std::string& from,
           const std::string& to) {
     const int id = ++count_;
-    dipoles_ += "<dipole><type>" + type + "</type><Id>" + std::to_string(id) + "</Id><name>" + type +
-                std::to_string(id) + "</name>" + elements + port(2 * id - 1, from) + port(2 * id, to) +
-                "</dipole>\n";
+    dipoles_ += "<dipole><type>" + type + "</type><Id>" + std::to_string(id) + "</Id><name>" +
+                type + std::to_string(id) + "</name>" + elements + port(2 * id - 1, from) +
+                port(2 * id, to) + "</dipole>\n";
     return id;
   }
 

@@ -2,7 +2,6 @@
 
 #include <lapacke.h>
 
-
 namespace {
 
 lapack_complex_double* plain(Complex* values) {

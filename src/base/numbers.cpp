@@ -1,13 +1,13 @@
 #include "base/numbers.h"
 
+#include <locale.h>
+
 #include <array>
 #include <charconv>
 #include <clocale>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
-
-#include <locale.h>
 
 #include "base/texts.h"
 
@@ -26,7 +26,8 @@ std::optional<std::string> special(double x) {
 std::string written(double x, std::chars_format format, int precision) {
   if (auto word = special(x)) return *word;
   Buffer buffer;
-  const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, format, precision);
+  const auto end =
+      std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, format, precision);
   return {buffer.data(), end.ptr};
 }
 

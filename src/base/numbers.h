@@ -13,8 +13,8 @@ namespace numbers {
 /// always shows that it is a real. NaN, infinities and the negative zero are nan, inf, -inf, -0.0.
 std::string shortest(double x);
 
-/// At most that many significant digits, without trailing zeros: 2, 0.333333, 1e+06. NaN, infinities
-/// and the negative zero are nan, inf, -inf, -0.
+/// At most that many significant digits, without trailing zeros: 2, 0.333333, 1e+06. NaN,
+/// infinities and the negative zero are nan, inf, -inf, -0.
 std::string significant(double x, int digits);
 
 /// That many digits behind the point: fixed(2, 3) is 2.000. NaN, infinities and the negative zero

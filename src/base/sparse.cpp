@@ -229,9 +229,8 @@ bool SparseSolver<T>::condition_exceeds(double limit, const SparseMatrix<T>& mat
   // is at least the one in the 2-norm, up to the estimate's own factor.
   constexpr double margin = 10;
   if (factors.common.condest * margin < limit) return false;
-  const double largest = largest_singular_value<T>(matrix.size(), [&](std::vector<T> x) {
-    return adjoint_product(matrix, product(matrix, x));
-  });
+  const double largest = largest_singular_value<T>(
+      matrix.size(), [&](std::vector<T> x) { return adjoint_product(matrix, product(matrix, x)); });
   const double inverse_of_smallest =
       largest_singular_value<T>(matrix.size(), [&](std::vector<T> x) {
         factors.solve(x.data(), true);

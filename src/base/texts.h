@@ -10,7 +10,8 @@ namespace texts {
 /// Without the white space at both ends, that of Unicode included.
 std::string_view trim(std::string_view text);
 
-/// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8 stay.
+/// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8
+/// stay.
 std::string lower(std::string_view text);
 
 /// The pieces between the separators: one more than there are separators.

@@ -31,7 +31,8 @@ class Value {
     return std::get_if<T>(&data_);
   }
 
-  /// Numeric value of a number, an integer or a truth value (true counts as 1); absent for the rest.
+  /// Numeric value of a number, an integer or a truth value (true counts as 1); absent for the
+  /// rest.
   std::optional<double> number() const;
 
   /// The value in words: numbers as `numbers::shortest` writes them, "True" and "False", lists in

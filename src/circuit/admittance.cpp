@@ -94,8 +94,7 @@ void Network::build_mutual_groups(const std::vector<Equivalent>& equivalents) {
     if (auto Y = inverse(std::move(Z[k]))) {
       mutualGroups.push_back({std::move(members[k]), std::move(*Y)});
     } else {
-      warnings.push_back(
-          "couplage mutuel : matrice des impédances singulière, couplage ignoré");
+      warnings.push_back("couplage mutuel : matrice des impédances singulière, couplage ignoré");
     }
   }
 }
@@ -110,7 +109,8 @@ std::optional<Matrix> Network::impedanceMatrix() const {
   if (admittanceMatrix.size() < 2) return std::nullopt;
   Matrix Y(admittanceMatrix.size() - 1);
   for (int column = 0; column < Y.size(); ++column) {
-    for (int k = admittanceMatrix.starts[column + 1]; k < admittanceMatrix.starts[column + 2]; ++k) {
+    for (int k = admittanceMatrix.starts[column + 1]; k < admittanceMatrix.starts[column + 2];
+         ++k) {
       if (admittanceMatrix.rows[k] > 0) {
         Y(admittanceMatrix.rows[k] - 1, column) = admittanceMatrix.values[k];
       }

@@ -144,8 +144,8 @@ Complex Branch::Zeq() const {
 void Branch::updateDipoles(Complex Vin, std::optional<Complex> Vout) {
   const Link* undetermined = nullptr;
   int undetermined_count = 0;
-  Complex drop;               // of the known elements, seen from the start of the chain
-  Complex ratio_to_unknown;   // from the start of the chain to the undetermined element
+  Complex drop;              // of the known elements, seen from the start of the chain
+  Complex ratio_to_unknown;  // from the start of the chain to the undetermined element
   const Complex ratio = walk([&](const Link& link, Complex from_start) {
     Dipole& dipole = *link.dipole;
     dipole.I = directed(link.sense, std::conj(from_start) * I);
@@ -185,7 +185,8 @@ void Branch::updatePorts(Complex Vin, std::optional<Complex> Vout) {
     Dipole& dipole = *link.dipole;
     (link.sense > 0 ? dipole.portIn : dipole.portOut).V = V;
     if (stops(dipole)) break;
-    V = link.sense > 0 ? V / dipole_ratio(dipole) - dipole.U : (V + dipole.U) * dipole_ratio(dipole);
+    V = link.sense > 0 ? V / dipole_ratio(dipole) - dipole.U
+                       : (V + dipole.U) * dipole_ratio(dipole);
     (link.sense > 0 ? dipole.portOut : dipole.portIn).V = V;
   }
   if (all_voltages_known || !Vout) return;
@@ -194,7 +195,8 @@ void Branch::updatePorts(Complex Vin, std::optional<Complex> Vout) {
     Dipole& dipole = *link->dipole;
     (link->sense > 0 ? dipole.portOut : dipole.portIn).V = V;
     if (stops(dipole)) break;
-    V = link->sense > 0 ? (V + dipole.U) * dipole_ratio(dipole) : V / dipole_ratio(dipole) - dipole.U;
+    V = link->sense > 0 ? (V + dipole.U) * dipole_ratio(dipole)
+                        : V / dipole_ratio(dipole) - dipole.U;
     (link->sense > 0 ? dipole.portIn : dipole.portOut).V = V;
   }
 }

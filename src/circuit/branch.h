@@ -15,8 +15,8 @@ struct Stamp {
   Complex aa, ac, ca, cc;
 };
 
-/// What a series chain is to the nodes at its ends: an ideal transformer at the start node, followed
-/// by a voltage source and an impedance.
+/// What a series chain is to the nodes at its ends: an ideal transformer at the start node,
+/// followed by a voltage source and an impedance.
 struct Equivalent {
   bool open = false;  ///< holds an open element, or ends nowhere
   bool hasCurrentSource = false;
@@ -42,7 +42,8 @@ class Branch {
  public:
   struct Link {
     Dipole* dipole;
-    int sense;  ///< +1 when the chain runs through the dipole from its portIn to its portOut, else -1
+    int sense;  ///< +1 when the chain runs through the dipole from its portIn to its portOut, else
+                ///< -1
   };
 
   std::vector<Link> chain;
@@ -66,8 +67,8 @@ class Branch {
   /// ends. An element whose voltage nothing determines gets 0.
   void updateDipoles(Complex Vin, std::optional<Complex> Vout);
 
-  /// Gives the terminals inside the chain their potential; those that open elements cut off from both
-  /// ends get 0. The elements must have their voltages.
+  /// Gives the terminals inside the chain their potential; those that open elements cut off from
+  /// both ends get 0. The elements must have their voltages.
   void updatePorts(Complex Vin, std::optional<Complex> Vout);
 
  private:

@@ -8,9 +8,12 @@ namespace {
 
 BusKind bus_kind(const Dipole& dipole) {
   switch (dipole.kind()) {
-    case Kind::SlackBus: return BusKind::Slack;
-    case Kind::PVbus: return BusKind::PV;
-    default: return BusKind::PQ;
+    case Kind::SlackBus:
+      return BusKind::Slack;
+    case Kind::PVbus:
+      return BusKind::PV;
+    default:
+      return BusKind::PQ;
   }
 }
 
@@ -20,7 +23,8 @@ std::vector<char> joined_to_a_bus(const Network& network, const std::vector<Bus>
   for (const Branch& branch : network.branches) {
     if (branch.nodeIn == 0 || branch.nodeOut.value_or(0) == 0) continue;
     const Equivalent equivalent = branch.equivalent();
-    if (!equivalent.open && !equivalent.hasCurrentSource) islands.join(branch.nodeIn, *branch.nodeOut);
+    if (!equivalent.open && !equivalent.hasCurrentSource)
+      islands.join(branch.nodeIn, *branch.nodeOut);
   }
   std::vector<char> has_bus(network.numNodes, false);
   for (const Bus& bus : buses) has_bus[islands.of(bus.node)] = true;
@@ -40,8 +44,8 @@ std::vector<int> BusTable::nodes(std::initializer_list<BusKind> kinds) const {
 }
 
 const Bus* BusTable::at(int node) const {
-  const auto found = std::find_if(buses.begin(), buses.end(),
-                                  [node](const Bus& bus) { return bus.node == node; });
+  const auto found =
+      std::find_if(buses.begin(), buses.end(), [node](const Bus& bus) { return bus.node == node; });
   return found == buses.end() ? nullptr : &*found;
 }
 
@@ -66,7 +70,8 @@ BusTable Network::busTable() const {
     if (bus_kind(*dipole) > bus_kind(*bus.main)) bus.main = dipole;
   }
   table.kind.assign(numNodes, BusKind::None);
-  for (auto* values : {&table.Pgen, &table.Qgen, &table.Pload, &table.Qload, &table.V, &table.phase}) {
+  for (auto* values :
+       {&table.Pgen, &table.Qgen, &table.Pload, &table.Qload, &table.V, &table.phase}) {
     values->assign(numNodes, 0.0);
   }
   for (const Bus& bus : table.buses) {

@@ -44,8 +44,9 @@ struct FaultValues {
   int ref = 0;                  ///< index of the reported phase
 };
 
-/// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and `portOut`.
-/// Its impedance is a series connection of R, Xs, L and C. It belongs to the network that made it.
+/// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and
+/// `portOut`. Its impedance is a series connection of R, Xs, L and C. It belongs to the network
+/// that made it.
 class Dipole {
  public:
   /// Networks make dipoles (`Network::add`); the number tells them apart within one.
@@ -66,7 +67,7 @@ class Dipole {
   double phase = 0;  ///< angle of the source phasor or of the bus voltage, rad
 
   // Bus values
-  double V = 0;  ///< kV line to line
+  double V = 0;                 ///< kV line to line
   double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
   double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
 

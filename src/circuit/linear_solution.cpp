@@ -10,7 +10,8 @@ std::vector<char> reference_nodes(const Network& network,
   Groups islands(network.numNodes);
   for (const Branch& branch : network.branches) {
     const Equivalent& equivalent = equivalents[branch.branchNumber];
-    if (!equivalent.open && !equivalent.hasCurrentSource) islands.join(branch.nodeIn, *branch.nodeOut);
+    if (!equivalent.open && !equivalent.hasCurrentSource)
+      islands.join(branch.nodeIn, *branch.nodeOut);
   }
   std::vector<char> is_reference(network.numNodes, false);
   std::vector<char> seen(network.numNodes, false);

@@ -49,7 +49,8 @@ class Resolver {
       const Value* items = dipole->extra.find("mutual0");
       const auto* text = items ? items->get_if<std::string>() : nullptr;
       if (!text) continue;
-      for (Coupling& coupling : parse_specs(*text)) couplings_.emplace_back(key, std::move(coupling));
+      for (Coupling& coupling : parse_specs(*text))
+        couplings_.emplace_back(key, std::move(coupling));
     }
   }
 
@@ -199,9 +200,9 @@ std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>
 }
 
 void enable(Network& network, std::vector<std::string>& warnings) {
-  const bool wanted = std::any_of(
-      network.networkComponents.begin(), network.networkComponents.end(),
-      [](const Dipole* dipole) { return dipole->extra.contains("mutual0"); });
+  const bool wanted =
+      std::any_of(network.networkComponents.begin(), network.networkComponents.end(),
+                  [](const Dipole* dipole) { return dipole->extra.contains("mutual0"); });
   if (!wanted) return;
   network.mutualResolver = [&warnings](Network& built) { return resolve(built, warnings); };
 }

@@ -7,12 +7,12 @@
 
 #include "circuit/network.h"
 
-/// Zero-sequence mutual coupling of lines that run side by side. The elements that are sections of a
-/// line say so in their `extra` entries.
+/// Zero-sequence mutual coupling of lines that run side by side. The elements that are sections of
+/// a line say so in their `extra` entries.
 namespace mutual {
 
-/// lineId names the line of a section, lineSpan the part of the line's length that it covers, mutual0
-/// the couplings of the line: "other line;Rm;Xm;sense", separated by "|".
+/// lineId names the line of a section, lineSpan the part of the line's length that it covers,
+/// mutual0 the couplings of the line: "other line;Rm;Xm;sense", separated by "|".
 inline constexpr std::string_view SECTION_TAGS[] = {"lineId", "lineSpan", "mutual0"};
 
 /// Lets the network couple its branches when a section asks for it. Warnings go to the list, which
@@ -22,8 +22,8 @@ void enable(Network& network, std::vector<std::string>& warnings);
 /// The coupled branches of a network whose branches have been found.
 std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings);
 
-/// Fractions of the line's length, in ascending order, between which the section lies; the whole line
-/// when nothing readable says otherwise.
+/// Fractions of the line's length, in ascending order, between which the section lies; the whole
+/// line when nothing readable says otherwise.
 std::pair<double, double> span(const Dipole& section);
 
 enum class Sense { same, opposite, by_terminals };

@@ -24,15 +24,16 @@ struct MutualPair {
   Complex Zm;  ///< ohm
 };
 
-/// Branches coupled with one another, and the admittance matrix between their voltages and currents.
+/// Branches coupled with one another, and the admittance matrix between their voltages and
+/// currents.
 struct MutualGroup {
   std::vector<int> branches;
   Matrix Y;
 };
 
 /// The dipoles on one node that stand for its source, generators and loads. The main dipole decides
-/// the kind, voltage and angle of the bus: the slack before a generator before a load, and the first
-/// drawn among equals.
+/// the kind, voltage and angle of the bus: the slack before a generator before a load, and the
+/// first drawn among equals.
 struct Bus {
   int node = 0;
   Dipole* main = nullptr;
@@ -62,8 +63,8 @@ struct BusTable {
   std::optional<int> slack() const;
 };
 
-/// The circuit of one calculation: its elements, their topology, and the results. One thread builds,
-/// computes and drops it.
+/// The circuit of one calculation: its elements, their topology, and the results. One thread
+/// builds, computes and drops it.
 class Network {
  public:
   explicit Network(double frequency = 50.0) : f(frequency) {}
@@ -73,7 +74,7 @@ class Network {
   /// Makes a dipole, the last of the network's components.
   Dipole& add(std::string type, std::optional<std::string> name = {});
 
-  std::vector<Dipole*> networkComponents;           ///< in the order of their creation
+  std::vector<Dipole*> networkComponents;            ///< in the order of their creation
   std::optional<std::int64_t> networkNeutralPortId;  ///< its junction is node 0
 
   double f;              ///< Hz
@@ -83,16 +84,17 @@ class Network {
   double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
 
   std::string problemType = "linearSystem";
-  std::string errorMessage;            ///< empty unless the calculation failed
-  std::vector<std::string> warnings;   ///< in the order in which they arose
-  std::optional<bool> converged;       ///< of the last load flow
+  std::string errorMessage;           ///< empty unless the calculation failed
+  std::vector<std::string> warnings;  ///< in the order in which they arose
+  std::optional<bool> converged;      ///< of the last load flow
   int iterations = 0;
 
   /// Adds a warning that the answer does not hold yet.
   void warnOnce(const std::string& text);
 
   // Topology (topology.cpp). Nodes are the junctions of three or more terminals, the neutral's and
-  // those of buses; between them run the branches. Both are found anew from the present connections.
+  // those of buses; between them run the branches. Both are found anew from the present
+  // connections.
   int numNodes = 0;
   std::vector<Port*> nodes;  ///< the first port of each node
   std::vector<Branch> branches;
@@ -105,8 +107,8 @@ class Network {
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
-  SparseMatrix<Complex> admittanceMatrix;             ///< siemens
-  OrderedMap<const Dipole*, Complex> busShunts;       ///< siemens, on the node of a bus dipole
+  SparseMatrix<Complex> admittanceMatrix;        ///< siemens
+  OrderedMap<const Dipole*, Complex> busShunts;  ///< siemens, on the node of a bus dipole
   std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
   std::vector<MutualGroup> mutualGroups;
   /// Finds nodes and branches and fills the matrix.
@@ -132,7 +134,8 @@ class Network {
   void initNetwork();
 
   // Load-flow results (loadflow_results.cpp)
-  /// Writes a solution back: net injections per unit of Sbase, magnitudes per unit of Ubase, angles.
+  /// Writes a solution back: net injections per unit of Sbase, magnitudes per unit of Ubase,
+  /// angles.
   void setLoadFlowResults(const std::vector<double>& P, const std::vector<double>& Q,
                           const std::vector<double>& V, const std::vector<double>& angV);
 

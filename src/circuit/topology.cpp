@@ -88,8 +88,8 @@ Port* Network::follow(Port& start, std::vector<char>& visited, Visit visit) cons
   }
 }
 
-// Loops and floating chains of series elements that meet no node get one; a dipole that is joined to
-// nothing is isolated.
+// Loops and floating chains of series elements that meet no node get one; a dipole that is joined
+// to nothing is isolated.
 void Network::reach_every_dipole() {
   isolated_.clear();
   std::vector<char> visited(dipoles_.size(), false);

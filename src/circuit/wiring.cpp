@@ -138,9 +138,8 @@ void Wiring::search(int seat, std::vector<Port*>& found) {
       }
       if (untouched == node.part[inner]) {
         sides[inner] = part_of(whole, inner);
-        sides[1 - inner] = {{node.part[1 - inner], node.through[1 - inner]},
-                            std::move(rest.left),
-                            rest.front + 1};
+        sides[1 - inner] = {
+            {node.part[1 - inner], node.through[1 - inner]}, std::move(rest.left), rest.front + 1};
         break;
       }
       rest.whole.node = node.part[inner];

@@ -6,11 +6,11 @@
 class Port;
 
 /// Which terminals of a network are joined. Joined terminals form a junction; every terminal sees
-/// the others of its junction in an order of its own, which grows with each joining: joining a and b
-/// appends b and what b sees to the view of every terminal on the side of a, and the reverse.
+/// the others of its junction in an order of its own, which grows with each joining: joining a and
+/// b appends b and what b sees to the view of every terminal on the side of a, and the reverse.
 ///
-/// The views are never written out. Each joining is one node of a tree over the terminals it unites,
-/// so that a junction costs its number of terminals and not the square.
+/// The views are never written out. Each joining is one node of a tree over the terminals it
+/// unites, so that a junction costs its number of terminals and not the square.
 class Wiring {
  public:
   /// A seat for a terminal that is joined to nothing. Terminals are known by their seat.
@@ -27,8 +27,8 @@ class Wiring {
   /// The other terminals of the junction as this one sees them.
   std::vector<Port*> view(int seat) const;
 
-  /// Appends the whole junction to the list, in the order in which a search from this terminal meets
-  /// it: the search goes on each time with the last terminal in view that it has not met.
+  /// Appends the whole junction to the list, in the order in which a search from this terminal
+  /// meets it: the search goes on each time with the last terminal in view that it has not met.
   void search(int seat, std::vector<Port*>& found);
 
  private:

@@ -83,8 +83,8 @@ Dipole& createObject(const std::string& type, Network& network) {
     dipole.R = SWITCH_R;
   } else if (dipole.kind() == Kind::Other && type != "Dipole" && type != "Amperemeter") {
     dipole.R = INF;
-    network.warnings.push_back(texts::format(
-        "type de dipole inconnu \"%s\" : considéré comme un circuit ouvert", {type}));
+    network.warnings.push_back(
+        texts::format("type de dipole inconnu \"%s\" : considéré comme un circuit ouvert", {type}));
   }
   return dipole;
 }

@@ -69,7 +69,8 @@ Value convert(std::string_view tag, std::string_view text) {
   if (tag == "name" || tag == "type") return std::string(text);
   const auto number = numbers::parse(text);
   if (tag == "Id" || tag == "ownerId" || tag == "sign" || tag == "numNode") {
-    if (!number) throw value_error("could not convert string to float: '" + std::string(text) + "'");
+    if (!number)
+      throw value_error("could not convert string to float: '" + std::string(text) + "'");
     return to_identifier(*number);
   }
   if (number) return *number;

@@ -41,7 +41,7 @@ std::optional<std::int64_t> extractNetworkNeutralPortId(const Request& request);
 /// network's neutral port must be set before.
 void create_network(Network& network, const Request& request);
 
-/// Sets the frequency of a linear circuit from its sources, that of every other calculation from the
-/// grid's. Returns why the sources cannot be computed together, or the empty text.
+/// Sets the frequency of a linear circuit from its sources, that of every other calculation from
+/// the grid's. Returns why the sources cannot be computed together, or the empty text.
 std::string setNetworkFrequency(Network& network, std::string_view problemToSolve,
                                 const Value& grid_frequency);

@@ -17,7 +17,8 @@ TEST(Sparse, SolvesAndFactorsAgainForNewValues) {
   SparseSolver<Complex> solver(matrix);
   SparseMatrix<Complex> scaled = matrix;
   for (const double factor : {1.0, 5.0}) {
-    for (std::size_t k = 0; k < matrix.values.size(); ++k) scaled.values[k] = matrix.values[k] * factor;
+    for (std::size_t k = 0; k < matrix.values.size(); ++k)
+      scaled.values[k] = matrix.values[k] * factor;
     ASSERT_TRUE(solver.factor(scaled));
     std::vector<Complex> x = {Complex(0, 3) * factor, 0};  // of the solution (0, 1)
     solver.solve(x);
@@ -31,7 +32,8 @@ TEST(Sparse, TellsSingularAndIllConditionedMatrices) {
   EXPECT_FALSE(SparseSolver<double>(singular).factor(singular));
 
   // Condition number of diag(1, ε) is 1/ε.
-  for (const auto& [smallest, exceeds] : {std::pair{1e-13, false}, {0.8e-14, true}, {1e-16, true}}) {
+  for (const auto& [smallest, exceeds] :
+       {std::pair{1e-13, false}, {0.8e-14, true}, {1e-16, true}}) {
     const SparseMatrix<double> matrix(2, {{0, 0, 1}, {1, 1, smallest}});
     SparseSolver<double> solver(matrix);
     ASSERT_TRUE(solver.factor(matrix));

@@ -47,14 +47,25 @@ TEST(Numbers, WrittenInEachNotation) {
 }
 
 TEST(Numbers, ReadFromWholeDecimalTextsOnly) {
-  const std::pair<const char*, double> good[] = {
-      {"4", 4},       {"+4", 4},          {"-4.5", -4.5},   {".5", .5},           {"5.", 5},
-      {" 7 ", 7},     {"7.96E-5", 7.96e-5}, {"1e400", inf}, {"-1e400", -inf},     {"1e-400", 0},
-      {"INF", inf},   {"-Infinity", -inf},  {"+inf", inf},  {"\u00a03\u2003", 3}, {"5e-324", 5e-324}};
+  const std::pair<const char*, double> good[] = {{"4", 4},
+                                                 {"+4", 4},
+                                                 {"-4.5", -4.5},
+                                                 {".5", .5},
+                                                 {"5.", 5},
+                                                 {" 7 ", 7},
+                                                 {"7.96E-5", 7.96e-5},
+                                                 {"1e400", inf},
+                                                 {"-1e400", -inf},
+                                                 {"1e-400", 0},
+                                                 {"INF", inf},
+                                                 {"-Infinity", -inf},
+                                                 {"+inf", inf},
+                                                 {"\u00a03\u2003", 3},
+                                                 {"5e-324", 5e-324}};
   for (const auto& [text, value] : good) EXPECT_EQ(numbers::parse(text), value) << text;
   EXPECT_TRUE(std::isnan(numbers::parse("NaN").value()));
-  for (const char* text : {"", " ", "+", "-", "+-4", "--4", "0x10", "1,5", "4 5", "5P20", "3ph", "1e",
-                           "nan(1)", "infinit", "e5", ".", "1_000"}) {
+  for (const char* text : {"", " ", "+", "-", "+-4", "--4", "0x10", "1,5", "4 5", "5P20", "3ph",
+                           "1e", "nan(1)", "infinit", "e5", ".", "1_000"}) {
     EXPECT_EQ(numbers::parse(text), std::nullopt) << text;
   }
 }
@@ -72,7 +83,8 @@ TEST(Numbers, ReadBackToTheSameBits) {
 
 TEST(Numbers, IntegersKeepTheirRange) {
   EXPECT_EQ(numbers::parse_integer(" +12 "), 12);
-  EXPECT_EQ(numbers::parse_integer("-9223372036854775808"), std::numeric_limits<std::int64_t>::min());
+  EXPECT_EQ(numbers::parse_integer("-9223372036854775808"),
+            std::numeric_limits<std::int64_t>::min());
   for (const char* text : {"1.0", "", "9223372036854775808", "1e3", "+-1"}) {
     EXPECT_EQ(numbers::parse_integer(text), std::nullopt) << text;
   }
@@ -91,8 +103,14 @@ TEST(Numbers, RoundHalvesToTheEvenDigit) {
     double rounded;
   };
   // 2.675 lies below the half in binary, 0.125 exactly on it.
-  for (const Case& c : {Case{2.5, 0, 2}, {3.5, 0, 4}, {-0.5, 0, 0}, {2.675, 2, 2.67}, {0.125, 2, 0.12},
-                        {0.375, 2, 0.38}, {1e300, 2, 1e300}, {inf, 1, inf}}) {
+  for (const Case& c : {Case{2.5, 0, 2},
+                        {3.5, 0, 4},
+                        {-0.5, 0, 0},
+                        {2.675, 2, 2.67},
+                        {0.125, 2, 0.12},
+                        {0.375, 2, 0.38},
+                        {1e300, 2, 1e300},
+                        {inf, 1, inf}}) {
     EXPECT_EQ(numbers::round(c.x, c.decimals), c.rounded) << c.x;
   }
 }

@@ -43,8 +43,12 @@ TEST(Value, InWordsAndAsNumber) {
     const char* text;
     std::optional<double> number;
   };
-  for (const Case& c : {Case{{}, "None", {}}, {true, "True", 1}, {7, "7", 7}, {7.0, "7.0", 7},
-                        {"7", "7", {}}, {Value::Numbers{1, 2.5}, "[1.0, 2.5]", {}},
+  for (const Case& c : {Case{{}, "None", {}},
+                        {true, "True", 1},
+                        {7, "7", 7},
+                        {7.0, "7.0", 7},
+                        {"7", "7", {}},
+                        {Value::Numbers{1, 2.5}, "[1.0, 2.5]", {}},
                         {Value::Integers{1, 2}, "[1, 2]", {}}}) {
     EXPECT_EQ(c.value.text(), c.text);
     EXPECT_EQ(c.value.number(), c.number);

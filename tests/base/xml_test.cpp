@@ -19,7 +19,8 @@ TEST(Xml, KeepsNamesOrderAndTheTextBeforeTheFirstChild) {
 }
 
 TEST(Xml, RefusesWhatIsNotWellFormed) {
-  for (const char* text : {"", "<r>", "<r><a></r></a>", "<r/><r/>", "<r>&nothing;</r>", "<r>\x01</r>"}) {
+  for (const char* text :
+       {"", "<r>", "<r><a></r></a>", "<r/><r/>", "<r>&nothing;</r>", "<r>\x01</r>"}) {
     EXPECT_THROW(xml::Document{text}, Error) << text;
   }
 }

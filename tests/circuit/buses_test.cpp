@@ -92,8 +92,10 @@ TEST_F(SmallNetwork, ResultsGoBackToTheDipoles) {
 }
 
 TEST(BusPowers, FlowFromTheHigherAngle) {
-  const SparseMatrix<Complex> Y(3, {{1, 1, Complex(0, -10)}, {1, 2, Complex(0, 10)},
-                                    {2, 1, Complex(0, 10)}, {2, 2, Complex(0, -10)}});
+  const SparseMatrix<Complex> Y(3, {{1, 1, Complex(0, -10)},
+                                    {1, 2, Complex(0, 10)},
+                                    {2, 1, Complex(0, 10)},
+                                    {2, 2, Complex(0, -10)}});
   const auto [P, Q] = computeBusPowers(Y, {9, 1, 1}, {0, 0.1, 0});
   EXPECT_EQ(P[0], 0);
   EXPECT_NEAR(P[1], 10 * std::sin(0.1), 1e-12);

@@ -17,17 +17,26 @@ TEST(Dipole, ImpedanceAtTheFrequencyOfTheNetwork) {
   const Case cases[] = {
       {"nothing set: a short", 50, [](Dipole&) {}, 0},
       {"R and L", 50, [](Dipole& d) { d.R = 1, d.L = 0.1; }, {1, 31.415926535897935}},
-      {"R, L and C", 50, [](Dipole& d) { d.R = 1, d.L = 0.1, d.C = 1e-4; }, {1, -0.41506208248113197}},
+      {"R, L and C",
+       50,
+       [](Dipole& d) { d.R = 1, d.L = 0.1, d.C = 1e-4; },
+       {1, -0.41506208248113197}},
       {"an inductor at 0 Hz", 0, [](Dipole& d) { d.L = 0.1; }, 0},
       {"a capacitor at 0 Hz", 0, [](Dipole& d) { d.C = 1; }, Z_OPEN},
       {"no capacitance is not absent capacitance", 50, [](Dipole& d) { d.C = 0; }, Z_OPEN},
       {"infinite reactance", 50, [](Dipole& d) { d.R = 5, d.L = INF; }, Z_OPEN},
       {"a current source", 50, [](Dipole& d) { d.setType("DCcurrentSource"); }, Z_OPEN},
       {"0 siemens", 50, [](Dipole& d) { d.setAdmittance(0); }, Z_OPEN},
-      {"infinite siemens", 50, [](Dipole& d) { d.setAdmittance({INF, 0}); }, 0},
+      {"infinite siemens", 50,
+       [](Dipole& d) {
+         d.setAdmittance({INF, 0});
+       },
+       0},
       {"B on a short", 50, [](Dipole& d) { d.setB(0.02); }, {0, -50}},
-      {"G, then B, on an open element", 50,
-       [](Dipole& d) { d.R = INF, d.setG(0.1), d.setB(-0.02); }, {9.615384615384615, 1.9230769230769227}},
+      {"G, then B, on an open element",
+       50,
+       [](Dipole& d) { d.R = INF, d.setG(0.1), d.setB(-0.02); },
+       {9.615384615384615, 1.9230769230769227}},
   };
   for (const Case& c : cases) {
     Network network(c.f);

@@ -10,8 +10,12 @@ TEST(Mutual, ReadsSpansAndCouplings) {
   Network network;
   Dipole& section = kinds::Resistor(network, 1);
   const std::pair<Value, std::pair<double, double>> spans[] = {
-      {"[0.6, 0.2]", {0.2, 0.6}}, {Value::Numbers{0, 2}, {0, 2}}, {Value::Numbers{0.2, 0.6, 0.9}, {0.2, 0.6}},
-      {"0.5", {0, 1}},            {0.5, {0, 1}},                  {"[a, 1]", {0, 1}}};
+      {"[0.6, 0.2]", {0.2, 0.6}},
+      {Value::Numbers{0, 2}, {0, 2}},
+      {Value::Numbers{0.2, 0.6, 0.9}, {0.2, 0.6}},
+      {"0.5", {0, 1}},
+      {0.5, {0, 1}},
+      {"[a, 1]", {0, 1}}};
   for (const auto& [value, span] : spans) {
     section.extra["lineSpan"] = value;
     EXPECT_EQ(mutual::span(section), span) << value.text();

@@ -82,7 +82,8 @@ TEST(Wiring, JoinsAndSearchesAsIfEveryListWereWrittenOut) {
       ASSERT_EQ(view, expected.view(k)) << "round " << round;
       if (!ports[k]->numNode || network.nodes[*ports[k]->numNode] != ports[k]) continue;
       std::vector<int> junction;
-      for (const Port* port : network.portsOfNode(*ports[k]->numNode)) junction.push_back(number(port));
+      for (const Port* port : network.portsOfNode(*ports[k]->numNode))
+        junction.push_back(number(port));
       ASSERT_EQ(junction, expected.search(k)) << "round " << round;
     }
   }

@@ -36,8 +36,11 @@ TEST(Convert, TypesTheTextByItsElement) {
       {"type", "007", "007"},
   };
   for (const Case& c : cases) EXPECT_EQ(convert(c.tag, c.text), c.value) << c.tag << " " << c.text;
-  for (const auto& [tag, text] : {std::pair{"Id", ""}, {"Id", "x"}, {"IdConnectedPorts", "[1.0]"},
-                                  {"R", "[1, x]"}, {"sign", "nan"}}) {
+  for (const auto& [tag, text] : {std::pair{"Id", ""},
+                                  {"Id", "x"},
+                                  {"IdConnectedPorts", "[1.0]"},
+                                  {"R", "[1, x]"},
+                                  {"sign", "nan"}}) {
     try {
       convert(tag, text);
       ADD_FAILURE() << tag << " " << text;
@@ -84,9 +87,9 @@ TEST(CreateNetwork, BuildsAndSolvesADrawnCircuit) {
 }
 
 TEST(CreateNetwork, SwitchStates) {
-  const std::pair<const char*, bool> states[] = {
-      {"open", true}, {"OUVERT", true}, {"False", true}, {"0.00", true}, {"-0", false},
-      {"fermé", false}, {"", false},   {"true", false}, {"1", false}};
+  const std::pair<const char*, bool> states[] = {{"open", true}, {"OUVERT", true}, {"False", true},
+                                                 {"0.00", true}, {"-0", false},    {"fermé", false},
+                                                 {"", false},    {"true", false},  {"1", false}};
   for (const auto& [state, open] : states) {
     Network network;
     create_network(network, Request("<dipoles>" +
@@ -99,9 +102,11 @@ TEST(CreateNetwork, SwitchStates) {
 
 TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
   Network network;
-  create_network(network, Request("<dipoles>" + dipole("switch", "", "<port/><port/>") + "</dipoles>"));
+  create_network(network,
+                 Request("<dipoles>" + dipole("switch", "", "<port/><port/>") + "</dipoles>"));
   EXPECT_EQ(network.networkComponents[0]->Z(), Z_OPEN);
-  EXPECT_EQ(network.warnings[0], "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
+  EXPECT_EQ(network.warnings[0],
+            "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
 }
 
 TEST(CreateNetwork, RefusesWhatItCannotBuild) {
@@ -143,9 +148,11 @@ TEST(SetNetworkFrequency, FollowsTheSources) {
       {{{"ACvoltageSource", 0}}, 60, ""},
       {{{"DCvoltageSource", 5}}, 0, ""},
       {{{"ACvoltageSource", 50}, {"DCvoltageSource", 0}}, 50, ""},
-      {{{"ACvoltageSource", 60}, {"ACvoltageSource", 50}}, 1,
+      {{{"ACvoltageSource", 60}, {"ACvoltageSource", 50}},
+       1,
        "sources alternatives de fréquences différentes : [50.0, 60.0] Hz"},
-      {{{"ACvoltageSource", 50}, {"DCcurrentSource", 1}}, 1,
+      {{{"ACvoltageSource", 50}, {"DCcurrentSource", 1}},
+       1,
        "sources continues et alternatives dans le même réseau : non supporté (superposition)"},
   };
   for (const Case& c : cases) {

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "circuit/dipole.h"
+
+/// Tolerant readers of the equipment data that a request gives an element in its `extra` entries.
+namespace equipment {
+
+/// The entry as a number, texts that read as one included. Missing, empty and unreadable entries
+/// give the default, and so does NaN.
+double number(const Dipole& dipole, std::string_view key, double otherwise);
+
+/// The entry in words (`Value::text`), or the default when it is missing.
+std::string text(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
+
+/// The same in lower case.
+std::string word(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
+
+}  // namespace equipment

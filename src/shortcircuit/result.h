@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/complex.h"
+#include "circuit/dipole.h"
+
+/// What a converter adds to a fault.
+struct ConverterContribution {
+  std::string name;
+  double Isk = 0;  ///< A
+  std::optional<double>
+      Zfj;  ///< ohm, between fault and converter; absent when converters feed alone
+};
+
+/// One computed fault. Arrays over the sequences stand in the order zero, positive, negative; phase
+/// a is the reference. An impedance without a path to the neutral is infinite.
+struct ShortCircuitResult {
+  using PortValues = std::unordered_map<std::int64_t, Complex>;  ///< by port Id
+
+  std::string type;      ///< "3ph", "2ph_isolated", "2ph_to_ground" or "1ph"
+  std::string Icc_type;  ///< "max" or "min"
+  std::int64_t fault_port = 0;
+  double c = 0;                               ///< voltage factor
+  double Un = 0;                              ///< nominal voltage, V line to line
+  double E = 0;                               ///< equivalent source voltage, V phase to neutral
+  Complex E_eq;                               ///< E and what the converters add to it
+  Complex Z1, Z2, Z0;                         ///< seen from the fault, ohm
+  std::array<Complex, 3> I;                   ///< sequence currents into the fault, A
+  Complex Ia, Ib, Ic;                         ///< phase currents into the fault, A
+  Complex IE;                                 ///< earth current, A
+  double Ik = 0;                              ///< initial symmetrical short-circuit current, A
+  double kappa = 0, ip = 0;                   ///< peak factor and peak current, A
+  bool far = false;                           ///< from the generators
+  std::optional<double> Ib_break, Ik_steady;  ///< A, only far from the generators
+  double Sk = 0;                              ///< short-circuit power, VA
+  std::string phase;                          ///< the reported phase, "a" or "b"
+  std::vector<std::pair<std::string, double>> all;  ///< largest phase current of each fault type, A
+  double Ik_PF = 0;                                 ///< the converters' part of Ik, A
+  std::vector<ConverterContribution> converters;
+  bool island = false;  ///< converters alone feed the fault
+
+  std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
+  PortValues port_E;                 ///< potentials before the fault, V phase to neutral
+
+  /// Sequence voltage of a port during the fault, without the converters' part.
+  Complex port_voltage(std::int64_t port, int sequence) const;
+};
+
+/// Values of the elements during the fault, by dipole Id.
+using FaultValuesById = std::unordered_map<std::int64_t, FaultValues>;
