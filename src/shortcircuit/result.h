@@ -10,6 +10,9 @@
 #include "base/complex.h"
 #include "circuit/dipole.h"
 
+/// Phase quantities a, b, c of the sequence quantities zero, positive, negative.
+std::array<Complex, 3> phases(const std::array<Complex, 3>& sequences);
+
 /// What a converter adds to a fault.
 struct ConverterContribution {
   std::string name;

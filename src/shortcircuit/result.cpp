@@ -1,0 +1,21 @@
+#include "shortcircuit/result.h"
+
+#include <numbers>
+
+std::array<Complex, 3> phases(const std::array<Complex, 3>& sequences) {
+  static const Complex a = std::polar(1.0, 2 * std::numbers::pi / 3);
+  static const Complex a2 = a * a;
+  const auto& [zero, positive, negative] = sequences;
+  return {zero + positive + negative, zero + a2 * positive + a * negative,
+          zero + a * positive + a2 * negative};
+}
+
+Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const {
+  const auto value = [port](const PortValues& values, Complex otherwise) {
+    const auto found = values.find(port);
+    return found == values.end() ? otherwise : found->second;
+  };
+  // A port that the calculation did not reach keeps the voltage of the source.
+  const Complex before = sequence == 1 ? value(port_E, E) : 0;
+  return before - I.at(sequence) * value(port_v.at(sequence), 0);
+}
