@@ -1,5 +1,8 @@
 #include "circuit/equipment.h"
 
+#include <limits>
+
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 
@@ -13,6 +16,15 @@ double number(const Dipole& dipole, std::string_view key, double otherwise) {
   return number && !std::isnan(*number) ? *number : otherwise;
 }
 
+int whole(const Dipole& dipole, std::string_view key, int otherwise) {
+  const double rounded = numbers::round(number(dipole, key, otherwise), 0);
+  if (!(std::abs(rounded) <= std::numeric_limits<int>::max())) {
+    throw overflow_error(
+        texts::format("%s : %s infini ou trop grand", {dipole.text(), std::string(key)}));
+  }
+  return static_cast<int>(rounded);
+}
+
 std::string text(const Dipole& dipole, std::string_view key, std::string_view otherwise) {
   const Value* value = dipole.extra.find(key);
   return value ? value->text() : std::string(otherwise);
@@ -20,6 +32,11 @@ std::string text(const Dipole& dipole, std::string_view key, std::string_view ot
 
 std::string word(const Dipole& dipole, std::string_view key, std::string_view otherwise) {
   return texts::lower(text(dipole, key, otherwise));
+}
+
+std::string label(const Dipole& dipole, std::string_view prefix) {
+  if (dipole.name && !dipole.name->empty()) return *dipole.name;
+  return std::string(prefix) + std::to_string(dipole.Id);
 }
 
 }  // namespace equipment

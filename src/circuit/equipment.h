@@ -12,10 +12,17 @@ namespace equipment {
 /// give the default, and so does NaN.
 double number(const Dipole& dipole, std::string_view key, double otherwise);
 
+/// The entry as a count or position: its number rounded to the nearest integer, halves to the even
+/// one. Throws when no `int` can hold it.
+int whole(const Dipole& dipole, std::string_view key, int otherwise);
+
 /// The entry in words (`Value::text`), or the default when it is missing.
 std::string text(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
 
 /// The same in lower case.
 std::string word(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
+
+/// Name of the equipment in messages: that of its dipole, or for an unnamed one the prefix and Id.
+std::string label(const Dipole& dipole, std::string_view prefix);
 
 }  // namespace equipment
