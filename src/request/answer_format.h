@@ -1,0 +1,31 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "circuit/dipole.h"
+
+/// How numbers and texts stand in an answer. No answer holds "nan" or "inf" where a number is due.
+namespace answer_format {
+
+/// In full: the shortest text that reads back to the same double. NaN and infinities are 0.0.
+std::string num(double x);
+
+/// With 7 significant digits, as result tags and the sections of studies have them. NaN and
+/// infinities are 0.0.
+std::string fmt(double x);
+
+/// A series, each number as `fmt` writes it: [1, 2.5]
+std::string list(std::span<const double> numbers);
+
+/// The text with "&", "<", ">" and the double quote written as entities.
+std::string esc(std::string_view text);
+
+/// Appends the line `<tag>text</tag>`.
+void append_line(std::string& answer, std::string_view tag, std::string_view text);
+
+/// One line for each result tag of the dipole.
+std::string dipole_tags(const Dipole& dipole);
+
+}  // namespace answer_format

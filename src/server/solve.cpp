@@ -1,0 +1,73 @@
+#include "server/solve.h"
+
+#include <cmath>
+#include <exception>
+#include <iostream>
+
+#include "base/error.h"
+#include "base/ordered_map.h"
+#include "base/texts.h"
+#include "bridge/error.h"
+#include "request/request.h"
+#include "server/answer.h"
+
+namespace {
+
+// Computes a network that is ready for it. Results of the elements go onto the network's dipoles.
+using Calculation = Outcome (*)(Network&, const Request&);
+
+Outcome linear_system(Network& network, const Request&) {
+  network.potentials();
+  return {};
+}
+
+const OrderedMap<std::string_view, Calculation> calculations = {
+    {"linearSystem", linear_system},
+};
+
+void set_base_voltage(Network& network, const Request& request) {
+  const Value value = request.header("grid-voltage", 0.0);
+  const double volts = value.number().value_or(NAN);
+  if (!(volts >= 0 && std::isfinite(volts))) {
+    throw value_error("grid-voltage illisible : '" + value.text() + "'");
+  }
+  if (volts != 0) network.Ubase = volts / 1000.0;
+}
+
+Outcome calculate(Network& network, const Request& request) {
+  network.networkNeutralPortId = extractNetworkNeutralPortId(request);
+  set_base_voltage(network, request);
+  create_network(network, request);
+  const std::string& problem_type = network.problemType;
+  const std::string error =
+      setNetworkFrequency(network, problem_type, request.header("grid-frequency"));
+  if (!error.empty()) return {.error = error};
+  const Calculation* calculation = calculations.find(problem_type);
+  if (!calculation) {
+    return {.error = texts::format("calcul \"%s\" non implémenté", {problem_type})};
+  }
+  return (*calculation)(network, request);
+}
+
+}  // namespace
+
+Solution solve(std::string_view xml_code) {
+  auto network = std::make_unique<Network>();
+  std::string error;
+  try {
+    const Request request(xml_code);
+    network->problemType = request.header("solve", "linearSystem").text();
+    std::string answer = build_response(*network, calculate(*network, request));
+    return {std::move(network), std::move(answer)};
+  } catch (const BridgeError& failure) {
+    error = failure.what();
+    std::cout << "calcul impossible : " << error << std::endl;
+  } catch (const std::exception& failure) {
+    const auto* known = dynamic_cast<const Error*>(&failure);
+    const bool invalid = known && known->kind() == ErrorKind::invalid_value;
+    error = (invalid ? "requête invalide : " : "erreur serveur : ") + std::string(failure.what());
+    (invalid ? std::cout : std::cerr) << error << std::endl;
+  }
+  std::string answer = build_response(*network, {.error = error});
+  return {std::move(network), std::move(answer)};
+}
