@@ -46,7 +46,56 @@ char32_t lower_letter(char32_t code) {
   return code;
 }
 
+// How many bytes at the start belong to one character: all of them, or as many as fit to one that
+// is cut off or spoilt. 0 for a byte that starts no character.
+struct Start {
+  std::size_t good;
+  bool whole;
+};
+
+Start character_start(std::string_view text) {
+  const auto byte = [&](std::size_t k) { return static_cast<std::uint8_t>(text[k]); };
+  const std::uint8_t first = byte(0);
+  if (first < 0x80) return {1, true};
+  if (first < 0xC2 || first > 0xF4) return {0, false};
+  const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  // No overlong forms, no surrogates, nothing beyond U+10FFFF.
+  std::uint8_t lowest = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
+  std::uint8_t highest = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
+  std::size_t good = 1;
+  while (good < length && good < text.size() && byte(good) >= lowest && byte(good) <= highest) {
+    lowest = 0x80;
+    highest = 0xBF;
+    ++good;
+  }
+  return {good, good == length};
+}
+
 }  // namespace
+
+bool has_space(std::string_view text) {
+  for (std::size_t k = 0; k < text.size();) {
+    const Letter letter = decode(text.substr(k));
+    if (letter.length > 0 && is_space(letter.code)) return true;
+    k += letter.length > 0 ? letter.length : 1;
+  }
+  return false;
+}
+
+std::string valid_utf8(std::string_view text) {
+  std::string result;
+  result.reserve(text.size());
+  std::size_t copied = 0;
+  for (std::size_t k = 0; k < text.size();) {
+    const Start start = character_start(text.substr(k));
+    if (!start.whole) {
+      result.append(text, copied, k - copied).append("\uFFFD");
+      copied = k + (start.good > 0 ? start.good : 1);
+    }
+    k += start.good > 0 ? start.good : 1;
+  }
+  return result.append(text, copied);
+}
 
 std::string_view trim(std::string_view text) {
   while (!text.empty()) {

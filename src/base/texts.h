@@ -10,6 +10,12 @@ namespace texts {
 /// Without the white space at both ends, that of Unicode included.
 std::string_view trim(std::string_view text);
 
+/// Whether there is white space anywhere in the text.
+bool has_space(std::string_view text);
+
+/// The text with the replacement character U+FFFD for whatever is not UTF-8.
+std::string valid_utf8(std::string_view text);
+
 /// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8
 /// stay.
 std::string lower(std::string_view text);

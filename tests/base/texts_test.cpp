@@ -15,6 +15,26 @@ TEST(Texts, TrimAndLowerKnowAccents) {
   EXPECT_EQ(texts::lower("A\xff\xc3"), "a\xff\xc3");
 }
 
+TEST(Texts, WhiteSpaceAnywhere) {
+  EXPECT_TRUE(texts::has_space("a\u2003b"));
+  EXPECT_FALSE(texts::has_space("clé-é\xff"));
+}
+
+TEST(Texts, WhatIsNotUtf8IsReplaced) {
+  struct Case {
+    std::string text, expected;
+  };
+  for (const Case& c : {Case{"réseau 400 kV €😀", "réseau 400 kV €😀"},
+                        {"Soci\xe9t\xe9", "Soci\uFFFDt\uFFFD"},
+                        {"a\xf0\x9f\x98", "a\uFFFD"},            // cut off
+                        {"\xf0\x9f<", "\uFFFD<"},                // spoilt
+                        {"\xc0\xaf", "\uFFFD\uFFFD"},            // overlong
+                        {"\xed\xa0\x80", "\uFFFD\uFFFD\uFFFD"},  // surrogate
+                        {"\xf4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"}}) {
+    EXPECT_EQ(texts::valid_utf8(c.text), c.expected);
+  }
+}
+
 TEST(Texts, MessagesAreFilledInOrder) {
   EXPECT_EQ(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)", {"50 %s", "3"}),
             "le dipole 50 %s doit avoir 2 ports (3 trouvés)");

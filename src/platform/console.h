@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+/// The lines that the program writes for its operator. Each goes out whole and at once. Control
+/// characters become blanks, so that a text from outside can't forge a line. A console that was
+/// closed or that nobody reads holds up nothing; its lines are lost.
+namespace console {
+
+/// On the standard output.
+void print(std::string_view line);
+
+/// On the standard error.
+void report(std::string_view line);
+
+}  // namespace console
