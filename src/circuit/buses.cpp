@@ -110,7 +110,7 @@ std::string Network::checkLoadFlowNetwork() const {
 }
 
 void Network::initNetwork() {
-  getAdmittanceMatrix();
+  stampAdmittances();
   for (Dipole* dipole : networkComponents) {
     if (dipole->kind() == Kind::PQbus) dipole->V = Ubase;
   }

@@ -130,7 +130,8 @@ class Network {
   BusTable busTable() const;
   /// Why the network cannot be load-flowed; empty when it can.
   std::string checkLoadFlowNetwork() const;
-  /// Rebuilds the matrix and starts the load buses from 1 per unit.
+  /// Fills the matrix for the present ratios and shunts and starts the load buses from 1 per unit.
+  /// Connections must be those of the last `getAdmittanceMatrix`.
   void initNetwork();
 
   // Load-flow results (loadflow_results.cpp)
