@@ -44,14 +44,14 @@ bool all_joined_to_slack(const Buses& buses) {
 
 void update_powers(Buses& buses) {
   const SparseMatrix<Complex>& Y = buses.Y;
-  std::vector<Complex> current(Y.size());
+  buses.current.assign(Y.size(), 0);
   for (int column = 1; column < Y.size(); ++column) {
     for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
-      current[Y.rows[k]] += Y.values[k] * buses.phasor[column];
+      buses.current[Y.rows[k]] += Y.values[k] * buses.phasor[column];
     }
   }
   for (int node = 1; node < Y.size(); ++node) {
-    const Complex S = buses.phasor[node] * std::conj(current[node]);
+    const Complex S = buses.phasor[node] * std::conj(buses.current[node]);
     buses.P[node] = S.real();
     buses.Q[node] = S.imag();
   }

@@ -17,6 +17,7 @@ struct Buses {
   std::vector<double> Psch, Qsch;  ///< scheduled net injections
   std::vector<double> V, angV;     ///< present voltages
   std::vector<Complex> phasor;     ///< the same as complex numbers
+  std::vector<Complex> current;    ///< into the network, at the present voltages
   std::vector<double> P, Q;        ///< net injections at the present voltages
   /// Conducting branches join every bus to the slack. Nothing else determines the voltages of a
   /// section; what a solver made of it would be rounding.
@@ -46,7 +47,9 @@ class Method {
   virtual void finish(Buses&) {}
 
   virtual const char* not_converged() const = 0;  ///< message, with %d for the iterations
-  virtual const char* singular() const = 0;       ///< message
+  virtual const char* singular() const {
+    return "";
+  }  ///< message of a method that solves equations
 };
 
 /// The solver that corrects the voltages by this method until the largest power mismatch is at most

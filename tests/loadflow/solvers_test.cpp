@@ -1,33 +1,178 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "circuits.h"
+#include "loadflow/fast_decoupled.h"
+#include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
 
 namespace {
 
-/// Slack and load joined by a lossless line of 0.1 per unit.
-struct Line : testing::Test {
-  Network network;
-  Dipole& slack = kinds::SlackBus(network, {.V = 10});
-  Dipole& load = kinds::PQbus(network, {.Pload = 200, .Qload = 100});
-  Dipole& line = kinds::Impedance(network, {0, 0.1});
+constexpr double degree = std::numbers::pi / 180;
 
-  Line() {
-    join({&slack.portOut, &load.portOut});
-    join({&slack.portIn, &line.portIn});
-    join({&line.portOut, &load.portIn});
-    network.getAdmittanceMatrix();
+struct Method {
+  const char* name;
+  LoadFlow (*solver)(double precision, std::optional<int> maxIter);
+  int cap;
+  const char* not_converged;
+  const char* singular;  ///< null for the method that solves no equations
+};
+const Method methods[] = {
+    {"Newton-Raphson", newton_raphson::solver, 50,
+     "Newton-Raphson : pas de convergence en 50 itérations",
+     "jacobien singulier : réseau mal conditionné"},
+    {"fast decoupled", fast_decoupled::solver, 100,
+     "découplé rapide : pas de convergence en 100 itérations", "matrice B' ou B'' singulière"},
+    {"Gauss-Seidel",
+     [](double precision, std::optional<int> maxIter) {
+       return gauss_seidel::solver(precision, maxIter);
+     },
+     500, "Gauss-Seidel : pas de convergence en 500 itérations", nullptr},
+};
+
+/// A network whose ohms are per unit of 100 MVA and 10 kV.
+class Grid : public Network {
+ public:
+  /// Joins a dipole between a point, counted from 1, and the neutral.
+  Dipole& on(int point, Dipole& dipole) {
+    join(point, dipole.portIn);
+    join(0, dipole.portOut);
+    return dipole;
+  }
+
+  /// A line with its charging, or a transformer with its ratio at `from`.
+  Dipole& line(int from, int to, Complex Z, double charging = 0, double ratio = 1) {
+    Dipole& dipole = kinds::Impedance(*this, Z);
+    if (ratio != 1) dipole.extra["tapRatio"] = ratio;
+    join(from, dipole.portIn);
+    join(to, dipole.portOut);
+    if (charging != 0) {
+      for (const int end : {from, to}) on(end, kinds::Admittance(*this, Complex(0, charging / 2)));
+    }
+    return dipole;
+  }
+
+  void run(const LoadFlow& solver) {
+    getAdmittanceMatrix();
+    ASSERT_EQ(checkLoadFlowNetwork(), "");
+    solver(*this);
+  }
+
+ private:
+  void join(int point, Port& port) {
+    if (point >= static_cast<int>(points_.size())) points_.resize(point + 1);
+    if (!points_[point]) points_[point] = &port;
+    port.connect(*points_[point]);
+  }
+
+  std::vector<Port*> points_;
+};
+
+void expect_voltage(const Dipole& bus, double V, double degrees, double tolerance) {
+  EXPECT_NEAR(bus.V, 10 * V, 10 * tolerance) << bus.text();
+  EXPECT_NEAR(bus.phase / degree, degrees, 100 * tolerance) << bus.text();
+}
+
+// H. Saadat, Power System Analysis, examples 6.7 and 6.10: the same lines with two loads, and with
+// a load and a generator.
+TEST(Solvers, SaadatThreeBuses) {
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    for (const bool generator : {false, true}) {
+      Grid grid;
+      Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10.5}));
+      Dipole& two = grid.on(2, generator ? kinds::PQbus(grid, {.Pload = 400, .Qload = 250})
+                                         : kinds::PQbus(grid, {.Pload = 256.6, .Qload = 110.2}));
+      Dipole& three = grid.on(3, generator ? kinds::PVbus(grid, {.V = 10.4, .Pgen = 200})
+                                           : kinds::PQbus(grid, {.Pload = 138.6, .Qload = 45.2}));
+      grid.line(1, 2, 1.0 / Complex(10, -20));
+      grid.line(1, 3, 1.0 / Complex(10, -30));
+      grid.line(2, 3, 1.0 / Complex(16, -32));
+      grid.run(method.solver(1e-6, method.cap));
+      ASSERT_EQ(grid.errorMessage, "");
+      EXPECT_TRUE(grid.converged.value());
+      if (generator) {
+        expect_voltage(two, 0.97168, -2.696, 1e-5);
+        expect_voltage(three, 1.04, -0.498, 1e-5);
+        EXPECT_NEAR(slack.Pgen, 218.42, 0.01);
+        EXPECT_NEAR(slack.Qgen, 140.85, 0.01);
+        EXPECT_NEAR(three.Qgen, 146.17, 0.01);
+      } else {
+        EXPECT_LT(std::abs(two.U - Complex(9800, -600)), 0.1);
+        EXPECT_LT(std::abs(three.U - Complex(10000, -500)), 0.1);
+        EXPECT_NEAR(slack.Pgen, 409.5, 0.01);
+        EXPECT_NEAR(slack.Qgen, 189.0, 0.01);
+      }
+    }
+  }
+}
+
+/// The IEEE 14-bus test system (Power Systems Test Case Archive, University of Washington). Its bus
+/// 7 is a junction without an element.
+struct Ieee14 : Grid {
+  std::vector<Dipole*> buses;
+
+  Ieee14() {
+    buses = {
+        &kinds::SlackBus(*this, {.V = 10.6}),
+        &kinds::PVbus(*this, {.V = 10.45, .Pgen = 40, .Pload = 21.7, .Qload = 12.7}),
+        &kinds::PVbus(*this, {.V = 10.1, .Pload = 94.2, .Qload = 19.0}),
+        &kinds::PQbus(*this, {.Pload = 47.8, .Qload = -3.9}),
+        &kinds::PQbus(*this, {.Pload = 7.6, .Qload = 1.6}),
+        &kinds::PVbus(*this, {.V = 10.7, .Pload = 11.2, .Qload = 7.5}),
+        nullptr,
+        &kinds::PVbus(*this, {.V = 10.9}),
+        &kinds::PQbus(*this, {.Pload = 29.5, .Qload = 16.6}),
+        &kinds::PQbus(*this, {.Pload = 9.0, .Qload = 5.8}),
+        &kinds::PQbus(*this, {.Pload = 3.5, .Qload = 1.8}),
+        &kinds::PQbus(*this, {.Pload = 6.1, .Qload = 1.6}),
+        &kinds::PQbus(*this, {.Pload = 13.5, .Qload = 5.8}),
+        &kinds::PQbus(*this, {.Pload = 14.9, .Qload = 5.0}),
+    };
+    for (int k = 0; k < 14; ++k) {
+      if (buses[k]) on(k + 1, *buses[k]);
+    }
+    on(9, kinds::Admittance(*this, Complex(0, 0.19)));
+    line(1, 2, {0.01938, 0.05917}, 0.0528);
+    line(1, 5, {0.05403, 0.22304}, 0.0492);
+    line(2, 3, {0.04699, 0.19797}, 0.0438);
+    line(2, 4, {0.05811, 0.17632}, 0.0340);
+    line(2, 5, {0.05695, 0.17388}, 0.0346);
+    line(3, 4, {0.06701, 0.17103}, 0.0128);
+    line(4, 5, {0.01335, 0.04211});
+    line(4, 7, {0, 0.20912}, 0, 0.978);
+    line(4, 9, {0, 0.55618}, 0, 0.969);
+    line(5, 6, {0, 0.25202}, 0, 0.932);
+    line(6, 11, {0.09498, 0.19890});
+    line(6, 12, {0.12291, 0.25581});
+    line(6, 13, {0.06615, 0.13027});
+    line(7, 8, {0, 0.17615});
+    line(7, 9, {0, 0.11001});
+    line(9, 10, {0.03181, 0.08450});
+    line(9, 14, {0.12711, 0.27038});
+    line(10, 11, {0.08205, 0.19207});
+    line(12, 13, {0.22092, 0.19988});
+    line(13, 14, {0.17093, 0.34802});
   }
 };
 
-// V^4 + (2 Q X - 1) V^2 + X^2 (P^2 + Q^2) = 0 and sin(angle) = -P X / V.
-TEST_F(Line, VoltageDropOfALoad) {
-  newton_raphson::solver(1e-10)(network);
-  EXPECT_TRUE(network.converged.value());
-  const double V = std::sqrt((0.8 + std::sqrt(0.64 - 4 * 0.05)) / 2);
-  EXPECT_NEAR(load.V, 10 * V, 1e-9);
-  EXPECT_NEAR(load.phase, -std::asin(0.2 / V), 1e-9);
-  EXPECT_NEAR(slack.Pgen, 200, 1e-7);
+TEST(Solvers, Ieee14Buses) {
+  const std::pair<double, double> published[] = {
+      {1.060, 0},      {1.045, -4.98},  {1.010, -12.72}, {1.019, -10.33}, {1.020, -8.78},
+      {1.070, -14.22}, {0, 0},          {1.090, -13.36}, {1.056, -14.94}, {1.051, -15.10},
+      {1.057, -14.79}, {1.055, -15.07}, {1.050, -15.16}, {1.036, -16.04}};
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    Ieee14 grid;
+    grid.run(method.solver(1e-6, method.cap));
+    ASSERT_EQ(grid.errorMessage, "");
+    for (int k = 0; k < 14; ++k) {
+      if (grid.buses[k])
+        expect_voltage(*grid.buses[k], published[k].first, published[k].second, 1.5e-3);
+    }
+    EXPECT_NEAR(grid.buses[0]->Pgen, 232.4, 0.05);
+  }
 }
 
 }  // namespace
