@@ -41,3 +41,11 @@ inline Error overflow_error(const std::string& text) {
 inline Error division_error(const std::string& text) {
   return {ErrorKind::other, "ZeroDivisionError", text};
 }
+
+/// An entry that is missing under its name; the answer shows the name between quotes.
+inline Error key_error(const std::string& key) {
+  return {ErrorKind::other, "KeyError", "'" + key + "'"};
+}
+
+/// A list that is too short.
+inline Error index_error(const std::string& text) { return {ErrorKind::other, "IndexError", text}; }

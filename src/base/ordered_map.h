@@ -4,6 +4,7 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <unordered_map>
 #include <utility>
@@ -47,6 +48,14 @@ class OrderedMap {
     throw std::out_of_range("OrderedMap::at");
   }
 
+  /// Where the key stands in the order, counted from 0.
+  template <class K>
+  std::optional<std::size_t> place(const K& key) const {
+    const std::size_t place = position(key);
+    if (place == entries_.size()) return std::nullopt;
+    return place;
+  }
+
   /// The value under the key, made at the end when the key is new.
   T& operator[](const Key& key) {
     if (T* value = find(key)) return *value;
@@ -85,7 +94,7 @@ class OrderedMap {
   template <class K>
   std::size_t position(const K& key) const {
     if (index_) {
-      const auto found = index_->find(Key(key));
+      const auto found = index_->find(static_cast<const Key&>(key));
       return found == index_->end() ? entries_.size() : found->second;
     }
     std::size_t place = 0;

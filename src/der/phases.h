@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+#include "base/complex.h"
+#include "base/ordered_map.h"
+
+/// Quantities of the three phases a, b, c, and their symmetrical components.
+namespace der {
+
+/// One complex value for each phase.
+using PhaseVector = std::array<Complex, 3>;
+
+/// Which phases are present.
+using PhaseMask = std::array<bool, 3>;
+
+/// Coupling between the phases: rows and columns in the order a, b, c.
+class PhaseMatrix {
+ public:
+  PhaseMatrix() = default;
+  PhaseMatrix(const PhaseVector& a, const PhaseVector& b, const PhaseVector& c) : rows_{a, b, c} {}
+
+  /// The same value on each phase, no coupling.
+  static PhaseMatrix diagonal(Complex value) {
+    return {{value, 0, 0}, {0, value, 0}, {0, 0, value}};
+  }
+
+  Complex& operator()(int row, int column) { return rows_[row][column]; }
+  Complex operator()(int row, int column) const { return rows_[row][column]; }
+
+  bool operator==(const PhaseMatrix&) const = default;
+
+ private:
+  std::array<PhaseVector, 3> rows_ = {};
+};
+
+/// The plain product. The operator of the language also searches every result for infinities, which
+/// triples the time of a load flow.
+inline Complex times(Complex a, Complex b) {
+  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+}
+
+inline PhaseVector operator*(const PhaseMatrix& m, const PhaseVector& v) {
+  PhaseVector result;
+  for (int row = 0; row < 3; ++row) {
+    result[row] = times(m(row, 0), v[0]) + times(m(row, 1), v[1]) + times(m(row, 2), v[2]);
+  }
+  return result;
+}
+
+PhaseMatrix operator*(const PhaseMatrix& a, const PhaseMatrix& b);
+PhaseMatrix operator*(const PhaseMatrix& m, double factor);
+
+/// Rotation by 120 degrees.
+inline constexpr Complex A{-0.5, 0.86602540378443864676};
+inline constexpr Complex A2{-0.5, -0.86602540378443864676};
+
+inline constexpr std::string_view PHASES = "abc";
+inline const OrderedMap<std::string_view, int> PH = {{"a", 0}, {"b", 1}, {"c", 2}};
+/// The two phases of each pair; the third pair runs from c to a.
+inline const OrderedMap<std::string_view, std::array<int, 2>> DELTA = {
+    {"ab", {0, 1}}, {"bc", {1, 2}}, {"ca", {2, 0}}};
+
+/// Phase values from those of the sequences zero, positive, negative; and back.
+extern const PhaseMatrix FORT;
+extern const PhaseMatrix FINV;
+
+/// The phases that a text of letters names, in any order. Throws a KeyError that names the first
+/// character that is none of them.
+PhaseMask mask_of(std::string_view phases);
+
+/// Phase matrix of a transposed element from its zero-, positive- and negative-sequence values.
+PhaseMatrix seq_to_phase(Complex z0, Complex z1, Complex z2);
+inline PhaseMatrix seq_to_phase(Complex z0, Complex z1) { return seq_to_phase(z0, z1, z1); }
+
+}  // namespace der

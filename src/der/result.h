@@ -1,0 +1,61 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "base/ordered_map.h"
+#include "der/phases.h"
+
+namespace der {
+
+/// A feeder that has no load flow; the text is for the user.
+class LoadFlowError : public Error {
+ public:
+  explicit LoadFlowError(const std::string& text)
+      : Error(ErrorKind::runtime, "LoadFlowError", text) {}
+};
+
+/// The state of a feeder. Buses stand in their order in the feeder; branches are the lines, then
+/// the transformers. Powers are in kVA.
+struct LoadFlowResult {
+  /// A voltage of one phase of one bus.
+  struct Extreme {
+    double value;  ///< pu
+    std::string bus;
+    char phase;
+  };
+
+  std::vector<std::string> bus_names;
+  std::vector<PhaseVector> V;               ///< V, between phase and neutral
+  std::vector<std::array<double, 3>> v_pu;  ///< NaN for a phase that the bus lacks
+  std::vector<std::string> branch_names;    ///< an unnamed branch is named after its two buses
+  std::vector<PhaseVector> I_branch;        ///< A, away from the source; a transformer's secondary
+  std::vector<PhaseVector> S_from;          ///< what enters each branch at the source's side
+  std::vector<Complex> loss_branch;         ///< without the power of the line's capacitance
+  std::vector<double> loading_pct;          ///< largest phase current in percent of the rating
+  Complex S_source;                         ///< delivered by the source, ahead of its impedance
+  Complex S_load;
+  OrderedMap<std::string, Complex> S_der;  ///< of equal names the last unit counts
+  Complex S_shunt;                         ///< drawn by the capacitance of the lines
+  std::vector<double>
+      vuf_pct;  ///< negative over positive sequence; NaN unless all phases are there
+  int iterations = 0;
+  bool converged = false;
+
+  Complex losses() const;
+
+  /// The lowest and the highest voltage, the first of equal ones. Throws a ValueError when no bus
+  /// has a voltage.
+  Extreme v_min() const;
+  Extreme v_max() const;
+
+  /// Voltages of one bus, pu. Throws a ValueError for a name that no bus bears.
+  const std::array<double, 3>& bus(const std::string& name) const;
+
+  /// One line for the user.
+  std::string summary() const;
+};
+
+}  // namespace der
