@@ -91,10 +91,16 @@ class OrderedMap {
 
   using Index = std::unordered_map<Key, std::size_t>;
 
+  static const Key& as_key(const Key& key) { return key; }
+  template <class K>
+  static Key as_key(const K& key) {
+    return Key(key);
+  }
+
   template <class K>
   std::size_t position(const K& key) const {
     if (index_) {
-      const auto found = index_->find(static_cast<const Key&>(key));
+      const auto found = index_->find(as_key(key));
       return found == index_->end() ? entries_.size() : found->second;
     }
     std::size_t place = 0;

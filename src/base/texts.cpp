@@ -71,6 +71,32 @@ Start character_start(std::string_view text) {
   return {good, good == length};
 }
 
+// The letter whose lower case this one is; the cases stand at these distances.
+char32_t upper_letter(char32_t code) {
+  if (code == 0xFF) return 0x178;
+  for (const char32_t distance : {32, 1, 80}) {
+    if (code > distance && lower_letter(code - distance) == code) return code - distance;
+  }
+  return code;
+}
+
+// Changes letters for others that take as many bytes.
+std::string with_letters(std::string_view text, char32_t (*change)(char32_t)) {
+  std::string result(text);
+  for (std::size_t k = 0; k < text.size();) {
+    const Letter letter = decode(text.substr(k));
+    if (letter.length == 1) {
+      result[k] = static_cast<char>(change(letter.code));
+    } else if (letter.length == 2) {
+      const char32_t code = change(letter.code);
+      result[k] = static_cast<char>(0xC0 | code >> 6);
+      result[k + 1] = static_cast<char>(0x80 | (code & 0x3F));
+    }
+    k += letter.length > 0 ? letter.length : 1;
+  }
+  return result;
+}
+
 }  // namespace
 
 bool has_space(std::string_view text) {
@@ -113,21 +139,9 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
-std::string lower(std::string_view text) {
-  std::string result(text);
-  for (std::size_t k = 0; k < text.size();) {
-    const Letter letter = decode(text.substr(k));
-    if (letter.length == 1) {
-      result[k] = static_cast<char>(lower_letter(letter.code));
-    } else if (letter.length == 2) {
-      const char32_t code = lower_letter(letter.code);
-      result[k] = static_cast<char>(0xC0 | code >> 6);
-      result[k + 1] = static_cast<char>(0x80 | (code & 0x3F));
-    }
-    k += letter.length > 0 ? letter.length : 1;
-  }
-  return result;
-}
+std::string lower(std::string_view text) { return with_letters(text, lower_letter); }
+
+std::string upper(std::string_view text) { return with_letters(text, upper_letter); }
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> pieces;

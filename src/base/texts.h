@@ -19,6 +19,7 @@ std::string valid_utf8(std::string_view text);
 /// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8
 /// stay.
 std::string lower(std::string_view text);
+std::string upper(std::string_view text);
 
 /// The pieces between the separators: one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);

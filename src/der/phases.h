@@ -29,6 +29,13 @@ class PhaseMatrix {
   Complex& operator()(int row, int column) { return rows_[row][column]; }
   Complex operator()(int row, int column) const { return rows_[row][column]; }
 
+  PhaseMatrix& operator+=(const PhaseMatrix& other) {
+    for (int row = 0; row < 3; ++row) {
+      for (int column = 0; column < 3; ++column) rows_[row][column] += other(row, column);
+    }
+    return *this;
+  }
+
   bool operator==(const PhaseMatrix&) const = default;
 
  private:

@@ -13,6 +13,7 @@ TEST(Texts, TrimAndLowerKnowAccents) {
   EXPECT_EQ(texts::trim("é"), "é");
   EXPECT_EQ(texts::lower("FERMÉ Œuvre ÀÇÊÏÔÙŸ Žiž Ω"), "fermé œuvre àçêïôùÿ žiž ω");
   EXPECT_EQ(texts::lower("A\xff\xc3"), "a\xff\xc3");
+  EXPECT_EQ(texts::upper("fermé œuvre àçêïôùÿ žiž ω жё 3×{"), "FERMÉ ŒUVRE ÀÇÊÏÔÙŸ ŽIŽ Ω ЖЁ 3×{");
 }
 
 TEST(Texts, WhiteSpaceAnywhere) {

@@ -1,0 +1,48 @@
+#include "bridge/study.h"
+
+#include "base/json.h"
+#include "base/texts.h"
+#include "bridge/error.h"
+#include "der/api.h"
+
+namespace {
+
+json::Object read_document(const Request& request) {
+  const std::string_view text = request.root().child("study-json").text();
+  if (texts::trim(text).empty()) {
+    throw BridgeError(
+        "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
+        "des "
+        "études JSON)");
+  }
+  json::Value document = json::parse(text);
+  if (auto* object = document.get_if<json::Object>()) return std::move(*object);
+  throw type_error("l'étude doit être un objet JSON");
+}
+
+// As text of an element; the quotes that JSON is full of are entities too.
+std::string escape(std::string_view text) {
+  std::string result;
+  for (const char letter : xml::escape(text)) {
+    if (letter == '"') {
+      result += "&quot;";
+    } else {
+      result += letter;
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+std::string solve_study(const Request& request, std::string_view solve_name) {
+  json::Object document = read_document(request);
+  if (solve_name != "study" && !document.contains("study")) {
+    document["study"] = std::string(solve_name);
+  }
+  const json::Object result = der::api::run(document);
+  if (result.at("status") != "ok") {
+    throw BridgeError(*result.at("message").get_if<std::string>());
+  }
+  return "<result-json>" + escape(json::write(result)) + "</result-json>\n";
+}

@@ -1,0 +1,170 @@
+#include "der/feeder_studies.h"
+
+#include <numbers>
+
+#include "der/feeder_json.h"
+#include "der/hosting_capacity.h"
+#include "der/json_values.h"
+#include "der/loadflow3ph.h"
+#include "der/time_series.h"
+
+namespace der::studies {
+namespace {
+
+using fields::Entry;
+using fields::Field;
+using fields::required;
+using fields::to;
+
+struct LoadFlowStudy {
+  Feeder feeder;
+  double load_scale = 1;
+};
+
+struct SeriesStudy {
+  Feeder feeder;
+  std::vector<double> load_profile;
+  loadflow3ph::SeriesOptions options;
+};
+
+struct HostingStudy {
+  Feeder feeder;
+  std::string bus;
+  loadflow3ph::HostingOptions options;
+};
+
+template <class Study>
+void read_feeder(const Entry& entry, Study& study) {
+  study.feeder = feeder_from_dict(entry);
+}
+
+/// Takes an entry into a member of the study's options.
+template <auto member, class Study>
+void to_option(const Entry& entry, Study& study) {
+  fields::read(entry, study.options.*member);
+}
+
+const Field<LoadFlowStudy> load_flow_fields[] = {
+    {"feeder", read_feeder, required},
+    {"load_scale", to<&LoadFlowStudy::load_scale>},
+};
+
+const Field<SeriesStudy> series_fields[] = {
+    {"feeder", read_feeder, required},
+    {"load_profile", to<&SeriesStudy::load_profile>, required},
+    {"der_profiles", to_option<&loadflow3ph::SeriesOptions::der_profiles>},
+    {"dt_h", to_option<&loadflow3ph::SeriesOptions::dt_h>},
+};
+
+const Field<HostingStudy> hosting_fields[] = {
+    {"feeder", read_feeder, required},
+    {"bus", to<&HostingStudy::bus>, required},
+    {"v_max", to_option<&loadflow3ph::HostingOptions::v_max>},
+    {"loading_max", to_option<&loadflow3ph::HostingOptions::loading_max>},
+    {"load_scale", to_option<&loadflow3ph::HostingOptions::load_scale>},
+};
+
+template <class Study, std::size_t size>
+Study read_study(const json::Object& document, const Field<Study> (&table)[size]) {
+  Study study;
+  fields::read_fields(document, table, study);
+  return study;
+}
+
+json::Value to_json(const LoadFlowResult::Extreme& v) {
+  return json::Array{v.value, v.bus, std::string(1, v.phase)};
+}
+
+json::Object bus_entry(const LoadFlowResult& result, std::size_t bus) {
+  json::Array angles;
+  for (int phase = 0; phase < 3; ++phase) {
+    const bool present = !std::isnan(result.v_pu[bus][phase]);
+    const double angle = present ? std::arg(result.V[bus][phase]) : 0;
+    angles.push_back(der::to_json(angle * 180 / std::numbers::pi));
+  }
+  return {{"v_pu", der::to_json(result.v_pu[bus])},
+          {"angle_deg", std::move(angles)},
+          {"vuf_pct", der::to_json(result.vuf_pct[bus])}};
+}
+
+json::Object branch_entry(const LoadFlowResult& result, std::size_t branch) {
+  json::Array magnitudes;
+  for (const Complex current : result.I_branch[branch]) {
+    magnitudes.push_back(der::to_json(std::abs(current)));
+  }
+  return {{"I_A", std::move(magnitudes)},
+          {"S_from_kva", der::to_json(result.S_from[branch])},
+          {"loss_kva", der::to_json(result.loss_branch[branch])},
+          {"loading_pct", der::to_json(result.loading_pct[branch])}};
+}
+
+json::Object result_entries(const LoadFlowResult& result) {
+  json::Object buses;
+  for (std::size_t bus = 0; bus < result.bus_names.size(); ++bus) {
+    buses[result.bus_names[bus]] = bus_entry(result, bus);
+  }
+  json::Object branches;
+  for (std::size_t branch = 0; branch < result.branch_names.size(); ++branch) {
+    branches[result.branch_names[branch]] = branch_entry(result, branch);
+  }
+  json::Object units;
+  for (const auto& [name, power] : result.S_der) units[name] = der::to_json(power);
+  return {{"converged", result.converged},
+          {"iterations", result.iterations},
+          {"buses", std::move(buses)},
+          {"branches", std::move(branches)},
+          {"S_source_kva", der::to_json(result.S_source)},
+          {"losses_kva", der::to_json(result.losses())},
+          {"S_load_kva", der::to_json(result.S_load)},
+          {"S_der_kva", std::move(units)},
+          {"v_min", to_json(result.v_min())},
+          {"v_max", to_json(result.v_max())}};
+}
+
+}  // namespace
+
+json::Object loadflow3ph(const json::Object& document) {
+  const LoadFlowStudy study = read_study(document, load_flow_fields);
+  return result_entries(der::loadflow3ph::solve(study.feeder, {.load_scale = study.load_scale}));
+}
+
+json::Object qsts(const json::Object& document) {
+  const SeriesStudy study = read_study(document, series_fields);
+  const der::loadflow3ph::TimeSeries series =
+      der::loadflow3ph::time_series(study.feeder, study.load_profile, study.options);
+  json::Object result = {{"v_min", der::to_json(series.v_min)},
+                         {"v_max", der::to_json(series.v_max)},
+                         {"p_loss", der::to_json(series.p_loss)},
+                         {"q_loss", der::to_json(series.q_loss)},
+                         {"p_source", der::to_json(series.p_source)},
+                         {"q_source", der::to_json(series.q_source)},
+                         {"vuf_max", der::to_json(series.vuf_max)},
+                         {"loading_max", der::to_json(series.loading_max)},
+                         {"v_bus_pu", {}}};
+  const bool has_steps = !study.load_profile.empty();
+  if (has_steps) result["v_bus_pu"] = der::to_json(series.v_bus_pu);
+  for (const auto& unit : series.units) {
+    result["p_" + unit.name] = der::to_json(unit.p);
+    result["q_" + unit.name] = der::to_json(unit.q);
+    result["curt_" + unit.name] = der::to_json(unit.curt);
+  }
+  if (has_steps) result["bus_names"] = der::to_json(series.bus_names);
+  result["energy_loss_kwh"] = der::to_json(series.energy_loss_kwh);
+  result["energy_source_kwh"] = der::to_json(series.energy_source_kwh);
+  result["hours_overvoltage"] = der::to_json(series.hours_overvoltage);
+  result["hours_undervoltage"] = der::to_json(series.hours_undervoltage);
+  for (const auto& unit : series.units) {
+    result["energy_" + unit.name + "_kwh"] = der::to_json(unit.energy_kwh);
+    result["energy_curt_" + unit.name + "_kwh"] = der::to_json(unit.energy_curt_kwh);
+  }
+  return result;
+}
+
+json::Object hosting_capacity(const json::Object& document) {
+  const HostingStudy study = read_study(document, hosting_fields);
+  const double p_max_kw =
+      der::loadflow3ph::hosting_capacity(study.feeder, study.bus, study.options);
+  return {{"p_max_kw", der::to_json(p_max_kw)}};
+}
+
+}  // namespace der::studies

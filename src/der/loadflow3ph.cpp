@@ -1,0 +1,246 @@
+#include "der/loadflow3ph.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "base/error.h"
+
+namespace der::loadflow3ph {
+namespace {
+
+int bus_named(const Feeder& feeder, const std::string& name) {
+  if (const auto bus = feeder.buses.place(name)) return static_cast<int>(*bus);
+  throw key_error(name);
+}
+
+void require_ratings(const Transformer& transformer) {
+  if (transformer.kv1 != 0 && transformer.kv2 != 0 && transformer.s_kva != 0) return;
+  throw division_error("transformateur " + transformer.frm + "-" + transformer.to +
+                       " : tension ou puissance assignée nulle");
+}
+
+bool has_capacitance(const Line& line) { return line.y && *line.y != PhaseMatrix(); }
+
+bool is_finite(const PhaseVector& v) {
+  return ::is_finite(v[0]) && ::is_finite(v[1]) && ::is_finite(v[2]);
+}
+
+}  // namespace
+
+Sweep::Sweep(const Feeder& feeder) : feeder_(feeder), topology_(feeder) {
+  place_buses();
+  place_shunts();
+  place_loads();
+  place_units();
+}
+
+void Sweep::place_buses() {
+  const std::size_t n = topology_.names.size();
+  masks_.reserve(n);
+  for (const auto& [name, bus] : feeder_.buses) masks_.push_back(mask_of(bus.phases));
+  place_.resize(n);
+  upstream_.resize(n);
+  step_down_.assign(n, 1.0);
+  reach_.resize(n);
+  z_.resize(n);
+  v_nom_.resize(n);
+  for (std::size_t k = 0; k < n; ++k) {
+    const int bus = topology_.order[k];
+    place_[bus] = static_cast<int>(k);
+    v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
+    if (k == 0) continue;
+    upstream_[k] = place_[*topology_.parent[bus]];
+    const Topology::Branch& branch = topology_.branches[*topology_.parent_branch[bus]];
+    if (const auto* line = std::get_if<const Line*>(&branch)) {
+      z_[k] = (*line)->z;
+    } else {
+      const Transformer& transformer = *std::get<const Transformer*>(branch);
+      require_ratings(transformer);
+      z_[k] = PhaseMatrix::diagonal(transformer.zt());
+      step_down_[k] = 1 / transformer.ratio();
+    }
+    for (int phase = 0; phase < 3; ++phase) {
+      reach_[k][phase] = masks_[bus][phase] ? step_down_[k] : 0;
+      for (int other = 0; !masks_[bus][phase] && other < 3; ++other) z_[k](phase, other) = 0;
+    }
+  }
+  const Complex phase_a = std::polar(feeder_.v_source_pu * v_nom_.front(),
+                                     feeder_.angle_source_deg * std::numbers::pi / 180);
+  v_source_ = {phase_a, phase_a * A2, phase_a * A};
+}
+
+// Half of each line's admittance stands at each of its ends.
+void Sweep::place_shunts() {
+  if (std::none_of(feeder_.lines.begin(), feeder_.lines.end(), has_capacitance)) return;
+  shunt_.resize(place_.size());
+  for (std::size_t k = 1; k < shunt_.size(); ++k) {
+    const int branch = *topology_.parent_branch[topology_.order[k]];
+    const auto* line = std::get_if<const Line*>(&topology_.branches[branch]);
+    if (!line || !(*line)->y) continue;
+    const PhaseMatrix half = *(*line)->y * 0.5;
+    shunt_[k] += half;
+    shunt_[upstream_[k]] += half;
+  }
+}
+
+void Sweep::place_units() {
+  for (const DER& unit : feeder_.ders) {
+    const int bus = place_[bus_named(feeder_, unit.bus)];
+    const PhaseMask mask = mask_of(unit.phases);
+    const auto phases = std::count(mask.begin(), mask.end(), true);
+    if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
+    if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
+    units_.push_back({bus, mask, static_cast<int>(phases)});
+    inverters.emplace_back(unit);
+  }
+}
+
+void Sweep::place_loads() {
+  loads_.reserve(feeder_.loads.size());
+  for (const Load& load : feeder_.loads) {
+    const int bus = place_[bus_named(feeder_, load.bus)];
+    loads_.push_back({bus, LoadModel(load, v_nom_[bus])});
+  }
+  const auto nearer = [](const PlacedLoad& a, const PlacedLoad& b) { return a.bus < b.bus; };
+  if (!std::is_sorted(loads_.begin(), loads_.end(), nearer)) {
+    std::stable_sort(loads_.begin(), loads_.end(), nearer);
+  }
+}
+
+LoadFlowResult Sweep::solve(const Options& options) {
+  if (options.max_iter < 1) throw value_error("max_iter doit être au moins 1");
+  const bool may_swing = std::any_of(inverters.begin(), inverters.end(),
+                                     [](const Inverter& i) { return i.follows_voltage(); });
+  double relax = options.relax;
+  start(options);
+  Outcome outcome = iterate(options, relax);
+  while (outcome != Outcome::converged && may_swing && relax > 0.05) {
+    relax /= 3;
+    start(options);
+    outcome = iterate(options, relax);
+  }
+  if (outcome == Outcome::diverged) {
+    throw LoadFlowError("divergence du balayage (tensions non finies) : réseau trop chargé ?");
+  }
+  LoadFlowResult solved = result(options);
+  solved.converged = outcome == Outcome::converged;
+  return solved;
+}
+
+void Sweep::start(const Options& options) {
+  const std::size_t n = place_.size();
+  V_.resize(n);
+  I_.resize(n);
+  if (options.v0.empty()) {
+    V_[0] = v_source_;
+    for (std::size_t k = 1; k < n; ++k) {
+      for (int phase = 0; phase < 3; ++phase) {
+        V_[k][phase] = V_[upstream_[k]][phase] * step_down_[k];
+      }
+    }
+    for (std::size_t k = 0; k < n; ++k) {
+      const PhaseMask& mask = masks_[topology_.order[k]];
+      for (int phase = 0; phase < 3; ++phase) {
+        if (!mask[phase]) V_[k][phase] = 0;
+      }
+    }
+  } else {
+    if (options.v0.size() != n) throw value_error("v0 : une ligne par noeud attendue");
+    for (std::size_t k = 0; k < n; ++k) V_[k] = options.v0[topology_.order[k]];
+  }
+  setpoints_.clear();
+  for (const Inverter& inverter : inverters) setpoints_.push_back(inverter.at(1.0));
+}
+
+Sweep::Outcome Sweep::iterate(const Options& options, double relax) {
+  for (iterations_ = 1;; ++iterations_) {
+    draw_load_currents(options.load_scale);
+    const double moved = draw_unit_currents(relax);
+    collect_currents();
+    const double change = update_voltages();
+    if (change < options.tol && moved < 10 * options.tol) return Outcome::converged;
+    if (std::isnan(change) && !is_finite_state()) return Outcome::diverged;
+    if (iterations_ == options.max_iter) return Outcome::exhausted;
+  }
+}
+
+void Sweep::draw_load_currents(double load_scale) {
+  if (shunt_.empty()) {
+    std::fill(I_.begin(), I_.end(), PhaseVector{});
+  } else {
+    for (std::size_t k = 0; k < I_.size(); ++k) I_[k] = shunt_[k] * V_[k];
+  }
+  for (const auto& [bus, model] : loads_) {
+    const PhaseVector current = model.current(V_[bus]);
+    for (int phase = 0; phase < 3; ++phase) I_[bus][phase] += current[phase] * load_scale;
+  }
+}
+
+// Moves the inverters towards what their laws ask for at the present voltages and returns the
+// largest step, per unit of the rating.
+double Sweep::draw_unit_currents(double relax) {
+  double largest = 0;
+  for (std::size_t k = 0; k < units_.size(); ++k) {
+    const auto& [bus, mask, phases] = units_[k];
+    const PhaseVector& V = V_[bus];
+    double sum = 0;
+    for (int phase = 0; phase < 3; ++phase) {
+      if (mask[phase]) sum += std::sqrt(std::norm(V[phase]));
+    }
+    const Complex step = relax * (inverters[k].at(sum / phases / v_nom_[bus]) - setpoints_[k]);
+    setpoints_[k] += step;
+    largest = std::max({largest, std::abs(step.real()) / inverters[k].s_kva(),
+                        std::abs(step.imag()) / inverters[k].s_kva()});
+    const Complex each = std::conj(setpoints_[k]) * (1000.0 / phases);
+    for (int phase = 0; phase < 3; ++phase) {
+      if (mask[phase]) I_[bus][phase] -= times(each, V[phase]) / std::norm(V[phase]);
+    }
+  }
+  return largest;
+}
+
+void Sweep::collect_currents() {
+  for (std::size_t k = I_.size() - 1; k > 0; --k) {
+    PhaseVector& upstream = I_[upstream_[k]];
+    for (int phase = 0; phase < 3; ++phase) upstream[phase] += I_[k][phase] * step_down_[k];
+  }
+}
+
+// Returns the largest change, pu, or NaN when a value is not finite.
+double Sweep::update_voltages() {
+  double largest = 0;
+  double sum = 0;  // shows a NaN, which the largest of several values hides
+  const auto change = [&](std::size_t k, const PhaseVector& V) {
+    const double per_square_volt = 1 / (v_nom_[k] * v_nom_[k]);
+    for (int phase = 0; phase < 3; ++phase) {
+      const double square = std::norm(V[phase] - V_[k][phase]) * per_square_volt;
+      largest = std::max(largest, square);
+      sum += square;
+    }
+    V_[k] = V;
+  };
+  PhaseVector V = v_source_;
+  if (feeder_.z_source) {
+    const PhaseVector drop = *feeder_.z_source * I_[0];
+    for (int phase = 0; phase < 3; ++phase) V[phase] -= drop[phase];
+  }
+  change(0, V);
+  for (std::size_t k = 1; k < V_.size(); ++k) {
+    const PhaseVector& upstream = V_[upstream_[k]];
+    const PhaseVector drop = z_[k] * I_[k];
+    for (int phase = 0; phase < 3; ++phase) {
+      V[phase] = upstream[phase] * reach_[k][phase] - drop[phase];
+    }
+    change(k, V);
+  }
+  if (!std::isfinite(sum) || !is_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
+  return std::sqrt(largest);
+}
+
+bool Sweep::is_finite_state() const {
+  return is_finite(I_[0]) && std::all_of(V_.begin(), V_.end(), is_finite);
+}
+
+}  // namespace der::loadflow3ph
