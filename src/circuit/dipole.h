@@ -68,6 +68,7 @@ class Dipole {
 
   // Bus values
   double V = 0;                 ///< kV line to line
+  std::optional<double> Vset;   ///< kV that a generator is asked to hold, once V may have left it
   double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
   double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
 

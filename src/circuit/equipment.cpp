@@ -34,6 +34,10 @@ std::string word(const Dipole& dipole, std::string_view key, std::string_view ot
   return texts::lower(text(dipole, key, otherwise));
 }
 
+std::string trimmed_word(const Dipole& dipole, std::string_view key) {
+  return std::string(texts::trim(word(dipole, key)));
+}
+
 std::string label(const Dipole& dipole, std::string_view prefix) {
   if (dipole.name && !dipole.name->empty()) return *dipole.name;
   return std::string(prefix) + std::to_string(dipole.Id);

@@ -22,6 +22,9 @@ std::string text(const Dipole& dipole, std::string_view key, std::string_view ot
 /// The same in lower case.
 std::string word(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
 
+/// The same without the blanks at both ends.
+std::string trimmed_word(const Dipole& dipole, std::string_view key);
+
 /// Name of the equipment in messages: that of its dipole, or for an unnamed one the prefix and Id.
 std::string label(const Dipole& dipole, std::string_view prefix);
 

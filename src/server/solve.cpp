@@ -2,14 +2,16 @@
 
 #include <cmath>
 #include <exception>
+#include <iostream>
 
 #include "base/error.h"
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/error.h"
-#include "machines/dfig.h"
-#include "machines/induction.h"
-#include "platform/console.h"
+#include "loadflow/fast_decoupled.h"
+#include "loadflow/gauss_seidel.h"
+#include "loadflow/newton_raphson.h"
+#include "loadflow/regulation.h"
 #include "request/request.h"
 #include "server/answer.h"
 
@@ -23,8 +25,24 @@ Outcome linear_system(Network& network, const Request&) {
   return {};
 }
 
+LoadFlow load_flow_solver(const std::string& method) {
+  constexpr double precision = 1e-6;  // largest power mismatch, per unit
+  if (method == "gaussSeidel") return gauss_seidel::solver(precision);
+  if (method == "fastDecoupled") return fast_decoupled::solver(precision);
+  return newton_raphson::solver(precision);
+}
+
+Outcome load_flow(Network& network, const Request& request) {
+  network.getAdmittanceMatrix();
+  const std::string error = network.checkLoadFlowNetwork();
+  if (!error.empty()) return {.error = error};
+  regulation::solve_load_flow(network, load_flow_solver(request.header("method", "").text()));
+  return {};
+}
+
 const OrderedMap<std::string_view, Calculation> calculations = {
     {"linearSystem", linear_system},
+    {"loadFlow", load_flow},
 };
 
 void set_base_voltage(Network& network, const Request& request) {
@@ -36,17 +54,11 @@ void set_base_voltage(Network& network, const Request& request) {
   if (volts != 0) network.Ubase = volts / 1000.0;
 }
 
-// Gives the equipment the state in which every calculation finds it.
-void prepare_equipment(Network& network) {
-  induction::normalize(network);
-  dfig::normalize(network);
-}
-
 Outcome calculate(Network& network, const Request& request) {
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
   set_base_voltage(network, request);
   create_network(network, request);
-  prepare_equipment(network);
+  regulation::normalize(network);
   const std::string& problem_type = network.problemType;
   const std::string error =
       setNetworkFrequency(network, problem_type, request.header("grid-frequency"));
@@ -58,33 +70,25 @@ Outcome calculate(Network& network, const Request& request) {
   return (*calculation)(network, request);
 }
 
-// Tells the operator of a failure, and returns what the client reads of it.
-std::string report(const std::exception& failure) {
-  const std::string text = failure.what();
-  if (dynamic_cast<const BridgeError*>(&failure)) {
-    console::print("calcul impossible : " + text);
-    return text.empty() ? "erreur" : text;
-  }
-  const auto* error = dynamic_cast<const Error*>(&failure);
-  if (error && error->kind() == ErrorKind::invalid_value) {
-    console::print("requête invalide : " + text);
-    return "requête invalide : " + text;
-  }
-  console::report("erreur serveur : " + text);
-  return "erreur serveur : " + text;
-}
-
 }  // namespace
 
 Solution solve(std::string_view xml_code) {
-  Solution solution{std::make_unique<Network>(), {}};
-  Network& network = *solution.network;
+  auto network = std::make_unique<Network>();
+  std::string error;
   try {
     const Request request(xml_code);
-    network.problemType = request.header("solve", "linearSystem").text();
-    solution.answer = build_response(network, calculate(network, request));
+    network->problemType = request.header("solve", "linearSystem").text();
+    std::string answer = build_response(*network, calculate(*network, request));
+    return {std::move(network), std::move(answer)};
+  } catch (const BridgeError& failure) {
+    error = failure.what();
+    std::cout << "calcul impossible : " << error << std::endl;
   } catch (const std::exception& failure) {
-    solution.answer = build_response(network, {.error = report(failure)});
+    const auto* known = dynamic_cast<const Error*>(&failure);
+    const bool invalid = known && known->kind() == ErrorKind::invalid_value;
+    error = (invalid ? "requête invalide : " : "erreur serveur : ") + std::string(failure.what());
+    (invalid ? std::cout : std::cerr) << error << std::endl;
   }
-  return solution;
+  std::string answer = build_response(*network, {.error = error});
+  return {std::move(network), std::move(answer)};
 }

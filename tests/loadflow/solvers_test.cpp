@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "circuits.h"
+#include "grid.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
@@ -29,44 +29,6 @@ const Method methods[] = {
        return gauss_seidel::solver(precision, maxIter);
      },
      500, "Gauss-Seidel : pas de convergence en 500 itérations", nullptr},
-};
-
-/// A network whose ohms are per unit of 100 MVA and 10 kV.
-class Grid : public Network {
- public:
-  /// Joins a dipole between a point, counted from 1, and the neutral.
-  Dipole& on(int point, Dipole& dipole) {
-    join(point, dipole.portIn);
-    join(0, dipole.portOut);
-    return dipole;
-  }
-
-  /// A line with its charging, or a transformer with its ratio at `from`.
-  Dipole& line(int from, int to, Complex Z, double charging = 0, double ratio = 1) {
-    Dipole& dipole = kinds::Impedance(*this, Z);
-    if (ratio != 1) dipole.extra["tapRatio"] = ratio;
-    join(from, dipole.portIn);
-    join(to, dipole.portOut);
-    if (charging != 0) {
-      for (const int end : {from, to}) on(end, kinds::Admittance(*this, Complex(0, charging / 2)));
-    }
-    return dipole;
-  }
-
-  void run(const LoadFlow& solver) {
-    getAdmittanceMatrix();
-    ASSERT_EQ(checkLoadFlowNetwork(), "");
-    solver(*this);
-  }
-
- private:
-  void join(int point, Port& port) {
-    if (point >= static_cast<int>(points_.size())) points_.resize(point + 1);
-    if (!points_[point]) points_[point] = &port;
-    port.connect(*points_[point]);
-  }
-
-  std::vector<Port*> points_;
 };
 
 void expect_voltage(const Dipole& bus, double V, double degrees, double tolerance) {

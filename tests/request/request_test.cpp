@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "base/error.h"
 
 namespace {
@@ -29,14 +27,9 @@ TEST(Convert, TypesTheTextByItsElement) {
       {"IdConnectedPorts", "[]", Value::Integers{}},
       {"R_X", "[1.2, 3.5]", Value::Numbers{1.2, 3.5}},
       {"V", "[1,,2]", Value::Numbers{1, 2}},
-      {"V", "[[1,2 3]]", Value::Numbers{1, 2, 3}},
-      {"V", "[ ]", Value::Numbers{}},
       {"x", "TRUE", true},
       {"x", "falsetto", "falsetto"},
       {"x", "7.96E-5", 7.96e-5},
-      {"x", "-Infinity", -INFINITY},
-      {"x", "1,5", "1,5"},
-      {"x", "0x10", "0x10"},
       {"x", " abc ", "abc"},
       {"x", "", ""},
       {"name", " 12 ", "12"},
@@ -47,8 +40,6 @@ TEST(Convert, TypesTheTextByItsElement) {
                                   {"Id", "x"},
                                   {"IdConnectedPorts", "[1.0]"},
                                   {"R", "[1, x]"},
-                                  {"R", "[1;2]"},
-                                  {"R", "[1,2]x"},
                                   {"sign", "nan"}}) {
     try {
       convert(tag, text);

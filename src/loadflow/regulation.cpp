@@ -1,0 +1,48 @@
+#include "loadflow/regulation.h"
+
+#include <optional>
+
+#include "loadflow/capability.h"
+#include "loadflow/compensation.h"
+#include "loadflow/tapchanger.h"
+#include "machines/dfig.h"
+#include "machines/induction.h"
+
+namespace regulation {
+
+namespace {
+
+using Loop = std::function<void(Network&, const LoadFlow& inner)>;
+
+// The loop around a load flow. Only the last run inside a loop counts, so each run drops the
+// warnings that have come up since the first one began.
+LoadFlow around(const Loop& loop, const LoadFlow& inner) {
+  return [loop, inner](Network& network) {
+    std::optional<std::size_t> before;
+    loop(network, [&inner, &before](Network& same) {
+      if (!before) before = same.warnings.size();
+      same.warnings.resize(*before);
+      inner(same);
+    });
+  };
+}
+
+}  // namespace
+
+void normalize(Network& network) {
+  compensation::normalize(network);
+  tapchanger::normalize(network);
+  induction::normalize(network);
+  dfig::normalize(network);
+}
+
+void solve_load_flow(Network& network, const LoadFlow& solver) {
+  LoadFlow load_flow = around(compensation::solve_load_flow, solver);
+  load_flow = around(induction::solve_load_flow, load_flow);
+  load_flow = around(capability::solve_load_flow, load_flow);
+  load_flow = around(tapchanger::solve_load_flow, load_flow);
+  load_flow(network);
+  dfig::annotate(network);
+}
+
+}  // namespace regulation

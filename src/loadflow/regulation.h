@@ -1,0 +1,16 @@
+#pragma once
+
+#include "circuit/load_flow.h"
+#include "circuit/network.h"
+
+/// All regulating equipment of a drawn network together.
+namespace regulation {
+
+/// Puts the equipment of a freshly built network into its initial state, which every calculation
+/// sees unless it regulates the equipment itself.
+void normalize(Network& network);
+
+/// Load flow with all equipment regulated around a solver.
+void solve_load_flow(Network& network, const LoadFlow& solver);
+
+}  // namespace regulation

@@ -1,0 +1,134 @@
+#include "loadflow/tapchanger.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "circuit/equipment.h"
+
+namespace tapchanger {
+
+namespace {
+
+// Finds the regulated node of every changer in one pass over the branches.
+void find_nodes(const Network& network, std::vector<TapChanger>& changers) {
+  std::unordered_map<const Dipole*, TapChanger*> by_dipole;
+  for (TapChanger& changer : changers) by_dipole[changer.d] = &changer;
+  for (const Branch& branch : network.branches) {
+    for (const Branch::Link& link : branch.chain) {
+      const auto found = by_dipole.find(link.dipole);
+      if (found == by_dipole.end()) continue;
+      TapChanger& changer = *found->second;
+      const bool at_end = (link.sense > 0) != changer.primary;
+      changer.node = at_end ? branch.nodeOut : branch.nodeIn;
+    }
+  }
+}
+
+double node_voltage(const Network& network, std::optional<int> node) {
+  if (node.value_or(0) == 0) return NAN;
+  return std::abs(network.nodePotentials[*node]) * std::numbers::sqrt3 / (network.Ubase * 1000);
+}
+
+void report(Network& network, const std::vector<TapChanger>& changers, bool pumping) {
+  for (const TapChanger& changer : changers) {
+    changer.d->out_tags["tap-pos"] = static_cast<double>(changer.pos);
+    changer.d->out_tags["tap-ratio"] = changer.ratio();
+    if (!network.converged.value_or(false) || !changer.is_stuck()) continue;
+    network.warnings.push_back(texts::format(
+        "%s : tension %s pu hors de la bande [%s ; %s] pu, prise en butée (cran %d, plage %d à %d)",
+        {changer.name, numbers::fixed(changer.v, 3), numbers::fixed(changer.lo(), 3),
+         numbers::fixed(changer.hi(), 3), std::to_string(changer.pos), std::to_string(changer.pmin),
+         std::to_string(changer.pmax)}));
+  }
+  if (pumping) {
+    network.warnings.push_back(
+        "prises de transformateur : pompage entre deux crans (bande morte plus étroite que l'effet "
+        "d'un cran) : élargissez la bande morte");
+  }
+}
+
+}  // namespace
+
+bool is_changer(const Dipole& dipole) {
+  constexpr std::string_view marks[] = {"tapPos", "tapMin", "tapMax", "tapMode", "tapStepPct"};
+  return std::any_of(std::begin(marks), std::end(marks),
+                     [&dipole](std::string_view key) { return dipole.extra.contains(key); });
+}
+
+TapChanger::TapChanger(Dipole& dipole) {
+  d = &dipole;
+  name = equipment::label(dipole, "T");
+  pct = std::abs(equipment::number(dipole, "tapStepPct", 1.25));
+  if (std::isinf(pct)) throw overflow_error(texts::format("%s : tapStepPct infini", {name}));
+  std::tie(pmin, pmax) =
+      std::minmax({equipment::whole(dipole, "tapMin", -8), equipment::whole(dipole, "tapMax", 8)});
+  if (pct > 0) {  // no transformer has a ratio of zero or less
+    pmin = static_cast<int>(std::max<double>(pmin, std::floor(-100 / pct) + 1));
+    pmax = std::max(pmin, pmax);
+  }
+  pos = std::clamp(equipment::whole(dipole, "tapPos", 0), pmin, pmax);
+  const std::string mode = equipment::trimmed_word(dipole, "tapMode");
+  automatic = mode == "voltage" || mode == "auto" || mode == "v";
+  const std::string side = equipment::trimmed_word(dipole, "tapNode");
+  primary = side == "primary" || side == "primaire";
+  effect = primary ? 1 : -1;
+  vset = equipment::number(dipole, "tapVset", 1.0);
+  // One and a half taps wide, so that a move cannot jump over the band.
+  band = std::abs(equipment::number(dipole, "tapBand", std::max(0.015, 1.5 * pct / 100)));
+}
+
+void TapChanger::apply() const { d->extra["tapRatio"] = ratio(); }
+
+std::vector<TapChanger> collect(Network& network) {
+  std::vector<TapChanger> changers;
+  for (Dipole* dipole : network.networkComponents) {
+    if (is_changer(*dipole)) changers.emplace_back(*dipole);
+  }
+  if (changers.empty()) return changers;
+  find_nodes(network, changers);
+  for (TapChanger& changer : changers) {
+    changer.automatic = changer.automatic && changer.node.value_or(0) != 0;
+  }
+  return changers;
+}
+
+void normalize(Network& network) {
+  const bool moves_taps = network.problemType == "loadFlow" || network.problemType == "ivvc";
+  for (Dipole* dipole : network.networkComponents) {
+    if (!is_changer(*dipole)) continue;
+    const TapChanger changer(*dipole);
+    changer.apply();
+    if (!changer.automatic || moves_taps) continue;
+    network.warnings.push_back(
+        texts::format("%s : régulation automatique de la prise disponible en load flow et IVVC "
+                      "seulement (cran initial %d utilisé)",
+                      {changer.name, std::to_string(changer.pos)}));
+  }
+}
+
+int solve_load_flow(Network& network, const LoadFlow& inner) {
+  std::vector<TapChanger> changers = collect(network);
+  std::vector<SteppedRegulator*> regulators;
+  std::int64_t max_moves = 4;
+  for (TapChanger& changer : changers) {
+    regulators.push_back(&changer);
+    max_moves += 2 * (std::int64_t{changer.pmax} - changer.pmin);
+  }
+  const Stepping stepping = regulate(regulators, max_moves, [&] {
+    for (const TapChanger& changer : changers) changer.apply();
+    inner(network);
+    if (!network.converged.value_or(false)) return false;
+    for (TapChanger& changer : changers) changer.v = node_voltage(network, changer.node);
+    return true;
+  });
+  for (const TapChanger& changer : changers) changer.apply();
+  report(network, changers, stepping.pumping);
+  return stepping.moves;
+}
+
+}  // namespace tapchanger

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "circuit/load_flow.h"
+#include "circuit/network.h"
+#include "loadflow/stepping.h"
+
+/// On-load tap changers: transformers whose ratio moves in steps.
+namespace tapchanger {
+
+/// A dipole of any type that has data of a tap changer.
+bool is_changer(const Dipole& dipole);
+
+/// The tap changer of a dipole, on its initial tap. Its transformer stands at the portIn end of the
+/// dipole, the primary side; a higher tap lowers the secondary voltage.
+struct TapChanger : SteppedRegulator {
+  /// Reads the equipment data. Which node is regulated, only `collect` finds out.
+  explicit TapChanger(Dipole& dipole);
+
+  double pct;               ///< change of the ratio from tap to tap, %
+  bool primary;             ///< regulates the primary side instead of the secondary
+  std::optional<int> node;  ///< the regulated node
+
+  double ratio() const { return 1.0 + pos * pct / 100.0; }
+  void apply() const;  ///< gives the dipole the ratio of the present tap
+};
+
+/// The tap changers of a network whose branches are found. One whose regulated side ends nowhere or
+/// on the neutral is not automatic.
+std::vector<TapChanger> collect(Network& network);
+
+/// Puts every tap changer on its initial tap, and warns when the problem type will not move it.
+void normalize(Network& network);
+
+/// Load flow in which the tap changers keep their voltages. Returns the number of taps moved.
+int solve_load_flow(Network& network, const LoadFlow& inner);
+
+}  // namespace tapchanger

@@ -1,0 +1,160 @@
+#include "loadflow/tapchanger.h"
+
+#include "base/error.h"
+#include "grid.h"
+#include "loadflow/newton_raphson.h"
+
+namespace tapchanger {
+namespace {
+
+using Data = OrderedMap<std::string, Value>;
+
+double tag(const Dipole& dipole, std::string_view name) {
+  return *dipole.out_tags.at(name).number();
+}
+
+TEST(TapChanger, Data) {
+  struct Case {
+    Data data;
+    int pos, pmin, pmax;
+    double ratio, band;
+    bool automatic, primary;
+  };
+  const Case cases[] = {
+      {{{"tapStepPct", -1.25}}, 0, -8, 8, 1, 0.01875, false, false},
+      {{{"tapPos", 2.5}, {"tapStepPct", 1}}, 2, -8, 8, 1.02, 0.015, false, false},
+      {{{"tapPos", 20}, {"tapMode", " Voltage "}, {"tapNode", "PRIMAIRE"}},
+       8,
+       -8,
+       8,
+       1.1,
+       0.01875,
+       true,
+       true},
+      {{{"tapPos", -9}, {"tapMin", 4}, {"tapMax", -4}, {"tapBand", -0.03}},
+       -4,
+       -4,
+       4,
+       0.95,
+       0.03,
+       false,
+       false},
+      // 12.5 % a tap would reach a ratio of 0 at -8
+      {{{"tapPos", -8}, {"tapStepPct", 12.5}}, -7, -7, 8, 0.125, 0.1875, false, false},
+  };
+  Grid grid;
+  for (const Case& c : cases) {
+    Dipole& dipole = grid.line(1, 2, {0, 0.1});
+    dipole.extra = c.data;
+    EXPECT_TRUE(is_changer(dipole));
+    const TapChanger read(dipole);
+    EXPECT_EQ(read.pos, c.pos);
+    EXPECT_EQ(read.pmin, c.pmin);
+    EXPECT_EQ(read.pmax, c.pmax);
+    EXPECT_DOUBLE_EQ(read.ratio(), c.ratio);
+    EXPECT_DOUBLE_EQ(read.band, c.band);
+    EXPECT_EQ(read.automatic, c.automatic);
+    EXPECT_EQ(read.primary, c.primary);
+  }
+  Dipole& dipole = grid.line(1, 2, {0, 0.1});
+  dipole.extra = {{"tapVset", 1}, {"tapBand", 0.1}, {"tapNode", "primary"}};
+  EXPECT_FALSE(is_changer(dipole));
+  for (const char* key : {"tapPos", "tapMin", "tapMax", "tapStepPct"}) {
+    dipole.extra = {{key, INF}};
+    EXPECT_THROW(TapChanger{dipole}, Error) << key;
+  }
+}
+
+TEST(TapChanger, OtherCalculationsKeepTheInitialTap) {
+  for (const auto& [problem, warnings] :
+       {std::pair{"shortCircuit", 1}, {"ivvc", 0}, {"loadFlow", 0}}) {
+    Grid grid;
+    grid.problemType = problem;
+    Dipole& dipole = grid.line(1, 2, {0, 0.1});
+    dipole.Id = 5;
+    dipole.extra = {{"tapPos", 2}, {"tapMode", "auto"}};
+    normalize(grid);
+    EXPECT_EQ(dipole.extra.at("tapRatio").number(), 1.025);
+    ASSERT_EQ(grid.warnings.size(), warnings);
+    if (warnings > 0) {
+      EXPECT_EQ(grid.warnings[0],
+                "T5 : régulation automatique de la prise disponible en load flow et IVVC seulement "
+                "(cran initial 2 utilisé)");
+    }
+  }
+}
+
+// A source, a transformer with a line in series, and a load of 50 Mvar. Without taps the load sees
+// about 0.947.
+struct Feeder {
+  Grid grid;
+  Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  Dipole& load = grid.on(3, kinds::PQbus(grid, {.Qload = 50}));
+  Dipole& transformer;
+
+  /// Drawn from the source to the load, or the other way round.
+  Feeder(bool reversed, Data data)
+      : transformer(reversed ? grid.line(2, 1, {0, 0.05}) : grid.line(1, 2, {0, 0.05})) {
+    grid.problemType = "loadFlow";
+    grid.line(2, 3, {0, 0.05});
+    transformer.extra = std::move(data);
+    transformer.Id = 3;
+    normalize(grid);
+  }
+
+  int regulate() {
+    int moves = 0;
+    grid.run([&moves](Network& network) {
+      moves = solve_load_flow(network, newton_raphson::solver(1e-9));
+    });
+    return moves;
+  }
+};
+
+TEST(TapChanger, MovesTheRightWay) {
+  struct Case {
+    bool reversed;
+    const char* side;
+    int direction;
+  };
+  // The regulated node is the load's in every case.
+  for (const Case& c : {Case{false, "secondary", -1}, Case{true, "primary", 1}}) {
+    Feeder feeder(c.reversed, {{"tapMode", "auto"}, {"tapNode", c.side}});
+    const int moves = feeder.regulate();
+    EXPECT_GT(moves, 2);
+    EXPECT_EQ(tag(feeder.transformer, "tap-pos"), c.direction * moves);
+    EXPECT_DOUBLE_EQ(tag(feeder.transformer, "tap-ratio"), 1 + c.direction * moves * 0.0125);
+    EXPECT_GE(feeder.load.V, 10 * (1 - 0.01875 / 2));
+    EXPECT_LE(feeder.load.V, 10 * (1 + 0.01875 / 2));
+    EXPECT_TRUE(feeder.grid.warnings.empty());
+  }
+}
+
+TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
+  Feeder stuck(false, {{"tapMode", "auto"}, {"tapMin", -2}});
+  EXPECT_EQ(stuck.regulate(), 2);
+  // Behind a ratio of 0.975: v (1 / 0.975 - v) = 0.5 * 0.1
+  EXPECT_EQ(stuck.grid.warnings,
+            std::vector<std::string>{"T3 : tension 0.974 pu hors de la bande [0.991 ; 1.009] pu, "
+                                     "prise en butée (cran -2, plage -2 à 8)"});
+
+  Feeder pumping(false, {{"tapMode", "auto"}, {"tapStepPct", 5}, {"tapBand", 0.001}});
+  pumping.regulate();
+  EXPECT_EQ(pumping.grid.warnings,
+            std::vector<std::string>{"prises de transformateur : pompage entre deux crans (bande "
+                                     "morte plus étroite que l'effet "
+                                     "d'un cran) : élargissez la bande morte"});
+  EXPECT_EQ(pumping.transformer.extra.at("tapRatio"), pumping.transformer.out_tags.at("tap-ratio"));
+}
+
+TEST(TapChanger, WithNothingToRegulateItStaysFixed) {
+  Feeder feeder(false, {{"tapPos", -1}, {"tapMode", "auto"}, {"tapNode", "primary"}});
+  EXPECT_EQ(feeder.regulate(), 0);  // the source holds that side within the band
+  Dipole& to_neutral = feeder.grid.on(3, kinds::Impedance(feeder.grid, {0, 10}));
+  to_neutral.extra = {{"tapMode", "auto"}};
+  EXPECT_EQ(feeder.regulate(), 0);
+  EXPECT_EQ(tag(to_neutral, "tap-pos"), 0);
+}
+
+}  // namespace
+}  // namespace tapchanger
