@@ -38,6 +38,9 @@ char32_t lower_letter(char32_t code) {
   if (code >= 'A' && code <= 'Z') return code + 32;
   if (code >= 0xC0 && code <= 0xDE && code != 0xD7) return code + 32;
   if (code == 0x178) return 0xFF;
+  if (code == 0x181) return 0x253;  // the hooked letters of Fula
+  if (code == 0x18A) return 0x257;
+  if (code == 0x1B3) return 0x1B4;
   if (code >= 0x391 && code <= 0x3A9 && code != 0x3A2) return code + 32;
   if (code >= 0x400 && code <= 0x40F) return code + 80;
   if (code >= 0x410 && code <= 0x42F) return code + 32;

@@ -146,9 +146,13 @@ void add_group(Equations& equations, const MutualGroup& group, const std::vector
 }  // namespace
 
 bool Network::potentials() {
-  errorMessage.clear();
   findNodes();
   findBranches();
+  return solvePotentials();
+}
+
+bool Network::solvePotentials() {
+  errorMessage.clear();
   nodePotentials.assign(numNodes, 0);
   std::vector<Equivalent> equivalents;
   equivalents.reserve(branches.size());

@@ -104,6 +104,8 @@ class Network {
   std::vector<const Branch*> findBranchesBetweenNodes(const Port& node1, const Port& node2) const;
   /// The terminals that meet in a node.
   std::span<Port* const> portsOfNode(int node) const;
+  /// The terminals that meet at a terminal, itself included.
+  std::span<Port* const> portsAt(const Port& port) const;
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
@@ -125,6 +127,8 @@ class Network {
   /// Solves the circuit: potentials, and current and voltage of every element. False when it has no
   /// solution; `errorMessage` then says why, and the elements keep their values.
   bool potentials();
+  /// The same for new values of the elements, between the nodes and branches found last.
+  bool solvePotentials();
 
   // Buses (buses.cpp)
   BusTable busTable() const;

@@ -166,3 +166,7 @@ std::vector<const Branch*> Network::findBranchesBetweenNodes(const Port& node1,
 std::span<Port* const> Network::portsOfNode(int node) const {
   return ports_of(junctions_[node_junctions_[node]]);
 }
+
+std::span<Port* const> Network::portsAt(const Port& port) const {
+  return ports_of(junctions_[port.junction_]);
+}

@@ -16,6 +16,8 @@ Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const 
     return found == values.end() ? otherwise : found->second;
   };
   // A port that the calculation did not reach keeps the voltage of the source.
-  const Complex before = sequence == 1 ? value(port_E, E) : 0;
+  const Complex before = sequence == 1   ? value(port_E, E)
+                         : sequence == 0 ? value(port_shift, 0)
+                                         : 0;
   return before - I.at(sequence) * value(port_v.at(sequence), 0);
 }

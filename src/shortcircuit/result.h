@@ -49,9 +49,11 @@ struct ShortCircuitResult {
   bool island = false;  ///< converters alone feed the fault
 
   std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
-  PortValues port_E;                 ///< potentials before the fault, V phase to neutral
+  PortValues port_E;  ///< potentials before the fault, with what converters add, V phase to neutral
+  PortValues
+      port_shift;  ///< zero-sequence potentials that an earth fault gives a part without earth
 
-  /// Sequence voltage of a port during the fault, without the converters' part.
+  /// Sequence voltage of a port during the fault.
   Complex port_voltage(std::int64_t port, int sequence) const;
 };
 

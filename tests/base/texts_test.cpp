@@ -11,7 +11,7 @@ TEST(Texts, TrimAndLowerKnowAccents) {
   EXPECT_EQ(texts::trim(" \t\u00a0Défaut à la terre\u2003\n"), "Défaut à la terre");
   EXPECT_EQ(texts::trim("\u00a0 "), "");
   EXPECT_EQ(texts::trim("é"), "é");
-  EXPECT_EQ(texts::lower("FERMÉ Œuvre ÀÇÊÏÔÙŸ Žiž Ω"), "fermé œuvre àçêïôùÿ žiž ω");
+  EXPECT_EQ(texts::lower("FERMÉ Œuvre ÀÇÊÏÔÙŸ Žiž Ω WOƊƊI"), "fermé œuvre àçêïôùÿ žiž ω woɗɗi");
   EXPECT_EQ(texts::lower("A\xff\xc3"), "a\xff\xc3");
   EXPECT_EQ(texts::upper("fermé œuvre àçêïôùÿ žiž ω жё 3×{"), "FERMÉ ŒUVRE ÀÇÊÏÔÙŸ ŽIŽ Ω ЖЁ 3×{");
 }

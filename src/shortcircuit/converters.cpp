@@ -1,0 +1,54 @@
+#include "shortcircuit/converters.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/texts.h"
+#include "circuit/equipment.h"
+#include "machines/dfig.h"
+
+namespace converters {
+
+bool is_generator(const Dipole& dipole) {
+  return dipole.kind() == Kind::PVbus || dipole.kind() == Kind::SlackBus;
+}
+
+std::string var_kind(const Dipole& dipole) {
+  const std::string kind(texts::trim(equipment::word(dipole, "derType")));
+  return kind == "statcom" || kind == "svc" ? kind : "";
+}
+
+bool is_current_source(const Dipole& dipole) {
+  if (!is_generator(dipole)) return false;
+  if (dfig::is_dfig(dipole)) {
+    const std::string mode = equipment::word(dipole, "dfScMode");
+    return mode == "converter" || mode == "currentsource";
+  }
+  if (var_kind(dipole) == "statcom") return true;
+  const std::string model = equipment::word(dipole, "scModel");
+  return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
+}
+
+double current(Dipole& dipole, double U_grid) {
+  const auto data = [&](std::string_view key) { return equipment::number(dipole, key, 0); };
+  if (data("Isk") > 0) return data("Isk");
+  const auto rated = [U_grid](double limit, double MVA) {
+    return limit * MVA * 1e6 / (std::numbers::sqrt3 * U_grid);
+  };
+  if (dfig::is_dfig(dipole)) {
+    const dfig::Dfig machine(dipole);
+    return rated(machine.imax, machine.sn);
+  }
+  double limit = data("Imax");
+  if (!(limit > 0)) limit = equipment::word(dipole, "derType") == "bess" ? 1.2 : 1.1;
+  double MVA = data("Sn");
+  if (!(MVA > 0)) {
+    MVA = var_kind(dipole) == "statcom"
+              ? std::max(std::abs(data("statQmax")), std::abs(data("statQmin")))
+              : 1.1 * std::abs(dipole.Pgen);
+  }
+  return rated(limit, MVA);
+}
+
+}  // namespace converters

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+#include "circuit/dipole.h"
+
+/// Sources behind a converter feed a fault with a limited current and not through an impedance.
+namespace converters {
+
+/// A generator: a bus of the kinds PV or slack.
+bool is_generator(const Dipole& dipole);
+
+/// "statcom" or "svc" for such a device, else the empty text.
+std::string var_kind(const Dipole& dipole);
+
+/// A generator that its equipment data model as a limited current.
+bool is_current_source(const Dipole& dipole);
+
+/// Short-circuit current of a converter in a network of that voltage (V, line to line), A; 0 when
+/// its data give none.
+double current(Dipole& dipole, double U_grid);
+
+}  // namespace converters

@@ -1,0 +1,141 @@
+#include "shortcircuit/earthing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/numbers.h"
+#include "base/xml.h"
+#include "circuit/equipment.h"
+
+namespace earthing {
+namespace {
+
+constexpr double solid = 0.001;  // ohm
+
+void petersen(Neutral& neutral, const Dipole& device, double c0, double omega,
+              double phase_voltage) {
+  const auto data = [&](std::string_view key, double otherwise) {
+    return equipment::number(device, key, otherwise);
+  };
+  double L = data("earthL", 0);
+  if (!(L > 0)) {
+    if (!(c0 > 0)) {
+      neutral.error =
+          "bobine de Petersen à accord automatique sans capacité homopolaire dans le réseau";
+      return;
+    }
+    const double current_ratio = 1 + data("earthDetune", 5) / 100;
+    if (!(current_ratio > 0)) {
+      neutral.error = "bobine de Petersen : un désaccord de -100 % ou moins est impossible";
+      return;
+    }
+    L = 1 / (3 * omega * omega * c0 * current_ratio);
+  }
+  const Complex coil(0, omega * L);
+  neutral.L = L;
+  neutral.detune =
+      neutral.ic > 0 ? (phase_voltage / std::abs(coil) - neutral.ic) / neutral.ic : NAN;
+  neutral.Zn = coil;
+  const double resistive_part = data("earthRp", 3) / 100;
+  if (resistive_part > 0 && neutral.ic > 0) {
+    const double parallel = phase_voltage / (resistive_part * neutral.ic);
+    neutral.Zn = coil * parallel / (coil + parallel);
+  }
+}
+
+const Port& bus_terminal(const Dipole& device) {
+  return device.portIn.numNode.value_or(0) != 0 ? device.portIn : device.portOut;
+}
+
+void write_tags(Dipole& dipole, const Device& device) {
+  dipole.out_tags["earth-in"] = device.In;
+  dipole.out_tags["earth-v0"] = device.v0 / 1000;
+  dipole.out_tags["earth-ic"] = device.neutral.ic;
+  if (!device.neutral.L) return;
+  dipole.out_tags["earth-l"] = *device.neutral.L;
+  dipole.out_tags["earth-detune"] = 100 * *device.neutral.detune;
+}
+
+}  // namespace
+
+bool is_earthing(const Dipole& dipole) {
+  return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "earthing";
+}
+
+double total_c0(const Network& network) {
+  double sum = 0;
+  for (const Dipole* dipole : network.networkComponents) {
+    const bool to_neutral = (dipole->portIn.numNode == 0) != (dipole->portOut.numNode == 0);
+    if (dipole->kind() != Kind::Capacitor || !to_neutral) continue;
+    sum +=
+        dipole->extra.contains("C0") ? equipment::number(*dipole, "C0", 0) : dipole->C.value_or(0);
+  }
+  return sum;
+}
+
+Neutral neutral_impedance(const Dipole& device, double c0) {
+  const double phase_voltage = device.network.Ubase * 1000 / std::numbers::sqrt3;
+  const double omega = 2 * std::numbers::pi * (device.network.f != 0 ? device.network.f : 50);
+  Neutral neutral{.mode = equipment::word(device, "earthMode", "solid"),
+                  .ic = 3 * omega * c0 * phase_voltage};
+  if (neutral.mode == "isolated") return neutral;
+  if (neutral.mode == "petersen") {
+    petersen(neutral, device, c0, omega, phase_voltage);
+  } else if (neutral.mode == "resistance") {
+    const double limit = equipment::number(device, "earthIlim", 0);
+    neutral.Zn = limit > 0 && phase_voltage > 0 ? phase_voltage / limit
+                                                : equipment::number(device, "earthR", 20);
+  } else if (neutral.mode == "reactance") {
+    neutral.Zn = Complex(0, equipment::number(device, "earthX", 10));
+  } else {
+    neutral.Zn = solid;
+  }
+  return neutral;
+}
+
+std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
+                             const FaultValuesById& elements) {
+  std::vector<Device> devices;
+  double c0 = 0;
+  for (Dipole* dipole : network.networkComponents) {
+    if (!is_earthing(*dipole)) continue;
+    if (devices.empty()) c0 = total_c0(network);
+    Device device{.name = equipment::label(*dipole, "MT"),
+                  .neutral = neutral_impedance(*dipole, c0),
+                  .v0 = std::abs(fault.port_voltage(bus_terminal(*dipole).Id, 0))};
+    if (const auto values = elements.find(dipole->Id); values != elements.end()) {
+      device.In = std::abs(3.0 * values->second.Iseq[0]);
+    }
+    write_tags(*dipole, device);
+    devices.push_back(std::move(device));
+  }
+  return devices;
+}
+
+std::string section(const std::vector<Device>& devices) {
+  if (devices.empty()) return {};
+  const auto element = [](const std::string& tag, const std::string& text) {
+    return "<" + tag + ">" + text + "</" + tag + ">";
+  };
+  const auto number = numbers::shortest;
+  std::string text = "<earthing>\n";
+  for (const Device& device : devices) {
+    const Neutral& neutral = device.neutral;
+    std::string name = device.name;
+    std::erase(name, '<');
+    text += "<earth-device>" + element("name", name) + element("mode", xml::escape(neutral.mode)) +
+            element("ic", number(neutral.ic)) + element("in", number(device.In)) +
+            element("v0", number(device.v0));
+    if (neutral.L)
+      text += element("l", number(*neutral.L)) + element("detune", number(*neutral.detune));
+    if (neutral.Zn) {
+      text +=
+          element("zn", "[" + number(neutral.Zn->real()) + ", " + number(neutral.Zn->imag()) + "]");
+    }
+    text += "</earth-device>\n";
+  }
+  return text + "</earthing>\n";
+}
+
+}  // namespace earthing

@@ -1,0 +1,153 @@
+#include "shortcircuit/sequence_element.h"
+
+#include <cmath>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "circuit/equipment.h"
+#include "machines/dfig.h"
+#include "machines/induction.h"
+#include "shortcircuit/converters.h"
+#include "shortcircuit/earthing.h"
+
+namespace sequence_element {
+namespace {
+
+bool has(const Dipole& dipole, std::string_view R, std::string_view X) {
+  return dipole.extra.contains(R) || dipole.extra.contains(X);
+}
+
+Complex impedance(const Dipole& dipole, std::string_view R, std::string_view X) {
+  return {equipment::number(dipole, R, 0), equipment::number(dipole, X, 0)};
+}
+
+bool is_true(const Dipole& dipole, std::string_view key) {
+  return equipment::word(dipole, key) == "true";
+}
+
+Complex earthing_device(const Dipole& dipole, const Conditions& conditions) {
+  if (conditions.sequence != 0) return Z_OPEN;
+  const auto neutral = earthing::neutral_impedance(dipole, conditions.c0);
+  if (!neutral.error.empty()) conditions.warnings.push_back(dipole.text() + " : " + neutral.error);
+  return neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN;
+}
+
+Complex crowbar(Dipole& dipole, const Conditions& conditions) {
+  if (conditions.sequence == 0) return Z_OPEN;
+  try {
+    return dfig::Dfig(dipole).sc_impedance(dipole.network.Ubase);
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::invalid_value) throw;
+    conditions.warnings.push_back(error.what());
+    return Z_OPEN;
+  }
+}
+
+Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) {
+  const bool positive = conditions.sequence == 1;
+  const double KG =
+      generator_kg(dipole, conditions.cmax, positive ? &conditions.warnings : nullptr);
+  if (conditions.sequence == 0) {
+    const Value* isolated = dipole.extra.find("isolatedNeutral");
+    if ((isolated && *isolated == Value(true)) || !has(dipole, "R0", "X0")) return Z_OPEN;
+    return KG * impedance(dipole, "R0", "X0");
+  }
+  const Complex Zd = impedance(dipole, "Rd", "Xd");
+  const Complex Zi = impedance(dipole, "Ri", "Xi");
+  if (positive && Zd == 0.0) {
+    conditions.warnings.push_back(
+        texts::format("générateur %s : Rd = Xd = 0 (source idéale)", {dipole.text()}));
+  }
+  return KG * (positive || Zi == 0.0 ? Zd : Zi);
+}
+
+Complex generator(Dipole& dipole, const Conditions& conditions) {
+  if (converters::var_kind(dipole) == "svc" || converters::is_current_source(dipole)) return Z_OPEN;
+  if (dfig::is_dfig(dipole)) return crowbar(dipole, conditions);
+  return synchronous_machine(dipole, conditions);
+}
+
+Complex motor(Dipole& dipole, const Conditions& conditions) {
+  if (conditions.sequence == 0 || conditions.minimum) return Z_OPEN;
+  return induction::Machine(dipole).sc_impedance(dipole.network.Ubase);
+}
+
+void set_zero_sequence(Dipole& dipole, bool shunt, const Conditions& conditions) {
+  if (equipment::text(dipole, "zeroSequence", "same") == "open") {
+    dipole.setImpedance(Z_OPEN);
+  } else if (dipole.C && dipole.extra.contains("C0")) {
+    dipole.C = equipment::number(dipole, "C0", 0);
+  } else if (has(dipole, "R0", "X0")) {
+    dipole.setImpedance(impedance(dipole, "R0", "X0"));
+  } else if (!shunt && !dipole.extra.contains("zeroSequence") && dipole.type() != "Switch" &&
+             !is_inf(dipole.Z())) {
+    conditions.missing0.push_back(dipole.text());
+  }
+}
+
+// Lines, transformers, switches, and the shunts that stay in.
+void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
+  Value* shift = dipole.extra.find("phaseShift");
+  const auto degrees = shift ? shift->number() : std::nullopt;
+  if (conditions.sequence == 2) {
+    if (degrees) *shift = -*degrees;
+    if (has(dipole, "Ri", "Xi")) dipole.setImpedance(impedance(dipole, "Ri", "Xi"));
+  } else if (conditions.sequence == 0) {
+    if (degrees) *shift = 0.0;
+    set_zero_sequence(dipole, shunt, conditions);
+  }
+}
+
+}  // namespace
+
+bool is_shunt(const Dipole& dipole) {
+  return (dipole.portIn.numNode == 0) != (dipole.portOut.numNode == 0);
+}
+
+void prepare(Dipole& dipole, bool shunt, const Conditions& conditions) {
+  if (earthing::is_earthing(dipole)) {
+    dipole.setImpedance(earthing_device(dipole, conditions));
+  } else if (converters::is_generator(dipole)) {
+    dipole.setImpedance(generator(dipole, conditions));
+  } else if (induction::is_machine(dipole)) {
+    dipole.setImpedance(motor(dipole, conditions));
+  } else if (dipole.isBus()) {
+    dipole.setImpedance(Z_OPEN);
+  } else if (dipole.isVoltageSource() || dipole.isCurrentSource()) {
+    dipole.switch_off();
+  } else if (shunt && !is_true(dipole, "scKeep") && !(conditions.sequence == 0 && dipole.C)) {
+    // Loads and capacitances count for nothing beside a fault, but an isolated network earths
+    // itself through its capacitances.
+    dipole.setImpedance(Z_OPEN);
+  } else {
+    set_passive(dipole, shunt, conditions);
+  }
+}
+
+double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>* remarks) {
+  if (!is_true(dipole, "scKG")) return 1;
+  const double Un = dipole.network.Ubase;
+  const double SrG = equipment::number(dipole, "Sn", 0);
+  const double cos_phi = equipment::number(dipole, "cosPhiN", 0.8);
+  double UrG = equipment::number(dipole, "Ur", 0);
+  if (UrG == 0) UrG = Un;
+  if (!(SrG > 0 && UrG > 0 && cos_phi > 0 && cos_phi <= 1)) {
+    if (remarks) {
+      remarks->push_back(
+          texts::format("générateur %s : facteur KG non appliqué (Sn ou cos φ nominal manquant)",
+                        {dipole.text()}));
+    }
+    return 1;
+  }
+  const double xd = equipment::number(dipole, "Xd", 0) * SrG / (UrG * UrG);
+  const double KG = Un / UrG * cmax / (1 + xd * std::sqrt(1 - cos_phi * cos_phi));
+  if (remarks) {
+    remarks->push_back(
+        texts::format("générateur %s : x''d = %s pu, facteur de correction KG = %s (CEI 60909)",
+                      {dipole.text(), numbers::fixed(xd, 3), numbers::fixed(KG, 4)}));
+  }
+  return KG;
+}
+
+}  // namespace sequence_element

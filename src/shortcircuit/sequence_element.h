@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "circuit/network.h"
+
+/// What the elements of a drawn network are in its positive (1), negative (2) and zero (0)
+/// sequence.
+namespace sequence_element {
+
+/// What the impedances depend on besides the element.
+struct Conditions {
+  int sequence = 1;
+  bool minimum = false;  ///< the smallest short-circuit current is wanted
+  double cmax = 1.1;     ///< voltage factor of the largest one
+  double c0 = 0;         ///< capacitance of the network to earth, F
+  std::vector<std::string>& warnings;
+  std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
+};
+
+/// An element between the neutral and another point of a network whose nodes have been found.
+bool is_shunt(const Dipole& dipole);
+
+/// Turns a dipole with its drawn values into what it is in a sequence, with its sources off. Which
+/// side of a transformer is earthed is left to the caller.
+void prepare(Dipole& dipole, bool shunt, const Conditions& conditions);
+
+/// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The remarks are
+/// optional.
+double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>* remarks = nullptr);
+
+}  // namespace sequence_element

@@ -1,0 +1,240 @@
+#include "shortcircuit/sequence_network.h"
+
+#include <algorithm>
+
+#include "base/texts.h"
+#include "circuit/branch.h"
+#include "circuit/equipment.h"
+#include "circuit/kinds.h"
+#include "circuit/mutual.h"
+#include "shortcircuit/converters.h"
+#include "shortcircuit/earthing.h"
+#include "shortcircuit/error.h"
+#include "shortcircuit/sequence_element.h"
+
+namespace {
+
+std::size_t place(const Port& port) {
+  const Dipole& dipole = port.owner();
+  return 2 * static_cast<std::size_t>(dipole.number) + (&port == &dipole.portOut);
+}
+
+// Voltage of an element between two potentials, behind its ideal transformer.
+Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
+  return Vin / dipole_ratio(dipole) - Vout;
+}
+
+}  // namespace
+
+const Port* bus_terminal(const Dipole& dipole) {
+  const bool in_on_neutral = dipole.portIn.numNode == 0;
+  if (in_on_neutral == (dipole.portOut.numNode == 0)) return nullptr;
+  return in_on_neutral ? &dipole.portOut : &dipole.portIn;
+}
+
+SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
+                                 const Settings& settings)
+    : network_(drawn.f != 0 ? drawn.f : 50), settings_(settings) {
+  network_.problemType = drawn.problemType;
+  network_.Ubase = drawn.Ubase;
+  network_.networkNeutralPortId = settings.neutral_port;
+  create_network(network_, request);
+
+  const auto missing = [](const char* message, std::int64_t port) {
+    return ShortCircuitError(texts::format(message, {std::to_string(port)}));
+  };
+  const Port* neutral_port = find_port(settings.neutral_port);
+  if (!neutral_port) throw missing("port neutre %s introuvable", settings.neutral_port);
+  if (neutral_port->Id != settings.neutral_port) {
+    network_.networkNeutralPortId = neutral_port->Id;
+    network_.findNodes();
+  }
+  fault_port_ = find_port(settings.fault_port);
+  if (!fault_port_) {
+    throw missing("point de court-circuit (port %s) introuvable", settings.fault_port);
+  }
+  if (fault_port_->numNode == 0) {
+    throw ShortCircuitError("le point de court-circuit est sur le neutre");
+  }
+
+  c0_ = earthing::total_c0(network_);
+  const std::vector<Dipole*> dipoles = network_.networkComponents;
+  Port& neutral = *network_.nodes.front();
+  injection_ = &stand_in(kinds::ACcurrentSource(network_), neutral, *fault_port_);
+  fault_ = &stand_in(kinds::Resistor(network_, INF), *fault_port_, neutral);
+  for (Dipole* dipole : dipoles) {
+    Element element{.dipole = dipole,
+                    .shunt = bus_terminal(*dipole) != nullptr,
+                    .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
+    if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
+    const std::string mode = equipment::text(*dipole, "zeroSequence");
+    if (converters::is_current_source(*dipole)) {
+      element.beside = &stand_in(kinds::ACcurrentSource(network_), dipole->portIn, dipole->portOut);
+    } else if (dipole->isBus() || dipole->isVoltageSource() || dipole->isCurrentSource()) {
+      // has no windings
+    } else if (mode == "groundIn" || mode == "groundOut") {
+      const bool in = mode == "groundIn";
+      element.beside = &stand_in(kinds::Impedance(network_), in ? dipole->portIn : neutral,
+                                 in ? neutral : dipole->portOut);
+      if (const Value* ratio = dipole->extra.find("tapRatio")) {
+        element.beside->extra["tapRatio"] = *ratio;
+      }
+    }
+    elements_.push_back(std::move(element));
+  }
+  network_.findNodes();
+  network_.findBranches();
+}
+
+Dipole& SequenceNetwork::stand_in(Dipole& dipole, Port& in, Port& out) {
+  dipole.portIn.Id = dipole.portOut.Id = ~*network_.networkNeutralPortId;  // any but the neutral's
+  dipole.portIn.connect(in);
+  dipole.portOut.connect(out);
+  return dipole;
+}
+
+// The port with an Id, else the first that is drawn as joined to it.
+Port* SequenceNetwork::find_port(std::int64_t id) const {
+  const auto first = [this](auto matches) -> Port* {
+    for (Dipole* dipole : network_.networkComponents) {
+      for (Port* port : {&dipole->portIn, &dipole->portOut}) {
+        if (matches(*port)) return port;
+      }
+    }
+    return nullptr;
+  };
+  if (Port* port = first([id](const Port& p) { return p.Id == id; })) return port;
+  return first([id](const Port& p) {
+    const auto& joined = p.IdConnectedPorts;
+    return std::find(joined.begin(), joined.end(), id) != joined.end();
+  });
+}
+
+Complex SequenceNetwork::at_fault(const NetworkState& state) const {
+  const Dipole& dipole = fault_port_->owner();
+  const ElementState& element = state[dipole.number];
+  return fault_port_ == &dipole.portIn ? element.Vin : element.Vout;
+}
+
+void SequenceNetwork::restore(Element& element) const {
+  Dipole& dipole = *element.dipole;
+  dipole.R = element.drawn.R;
+  dipole.Xs = element.drawn.Xs;
+  dipole.L = element.drawn.L;
+  dipole.C = element.drawn.C;
+  if (Value* shift = dipole.extra.find("phaseShift")) *shift = element.phaseShift;
+}
+
+void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
+                             std::vector<std::string>& missing0) {
+  sequence_ = sequence;
+  fault_->R = INF;
+  const sequence_element::Conditions conditions{.sequence = sequence,
+                                                .minimum = settings_.minimum,
+                                                .cmax = settings_.cmax,
+                                                .c0 = c0_,
+                                                .warnings = warnings,
+                                                .missing0 = missing0};
+  for (Element& element : elements_) {
+    Dipole& dipole = *element.dipole;
+    restore(element);
+    sequence_element::prepare(dipole, element.shunt, conditions);
+    if (!element.beside) continue;
+    Dipole& beside = *element.beside;
+    beside.switch_off();
+    beside.setImpedance(Z_OPEN);
+    if (sequence == 0 && !beside.isCurrentSource()) {
+      beside.setImpedance(dipole.Z());
+      dipole.setImpedance(Z_OPEN);
+    }
+  }
+  network_.mutualResolver = nullptr;
+  if (sequence == 0) mutual::enable(network_, warnings);
+}
+
+void SequenceNetwork::solve(const std::string& name) {
+  if (!network_.solvePotentials()) throw ShortCircuitError(name + " : " + network_.errorMessage);
+}
+
+NetworkState SequenceNetwork::read_state() const {
+  NetworkState state;
+  state.reserve(elements_.size());
+  for (const Element& element : elements_) {
+    const Dipole& dipole = *element.dipole;
+    state.push_back({dipole.I, dipole.U, dipole.portIn.V, dipole.portOut.V});
+    if (element.beside) state.back().I += element.beside->I;
+  }
+  return state;
+}
+
+SequenceNetwork::Response SequenceNetwork::inject() {
+  constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
+  injection_->setJ(1);
+  solve(std::string("réseau ") + names[sequence_]);
+  Potentials reached(2 * network_.networkComponents.size());
+  if (!spread(*fault_port_, 1, reached)) return {Z_OPEN, {}};
+  NetworkState state = read_state();
+  return {at_fault(state), std::move(state)};
+}
+
+// Gives every terminal that conducting elements join to the start its potential while no current
+// flows. True when the neutral is among them.
+bool SequenceNetwork::spread(const Port& start, Complex potential, Potentials& potentials) const {
+  bool neutral = false;
+  std::vector<const Port*> reached;
+  const auto reach = [&](const Port& port, Complex V) {
+    for (const Port* member : network_.portsAt(port)) {
+      potentials[place(*member)] = V;
+      reached.push_back(member);
+    }
+  };
+  reach(start, potential);
+  for (std::size_t k = 0; k < reached.size(); ++k) {
+    const Port& port = *reached[k];
+    const Dipole& dipole = port.owner();
+    const bool forward = &port == &dipole.portIn;
+    const Port& other = forward ? dipole.portOut : dipole.portIn;
+    if (potentials[place(other)] || is_inf(dipole.Z())) continue;
+    if (other.numNode == 0) {
+      neutral = true;
+      continue;
+    }
+    const Complex V = *potentials[place(port)];
+    reach(other, forward ? V / dipole_ratio(dipole) : V * dipole_ratio(dipole));
+  }
+  return neutral;
+}
+
+NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex elsewhere) const {
+  Potentials potentials(2 * network_.networkComponents.size());
+  spread(*fault_port_, at_fault, potentials);
+  NetworkState state;
+  state.reserve(elements_.size());
+  for (const Element& element : elements_) {
+    const Dipole& dipole = *element.dipole;
+    const auto potential = [&](const Port& port) -> Complex {
+      if (port.numNode == 0) return 0;
+      if (!potentials[place(port)]) spread(port, elsewhere, potentials);
+      return *potentials[place(port)];
+    };
+    const Complex Vin = potential(dipole.portIn);
+    const Complex Vout = potential(dipole.portOut);
+    // Without current a conducting element has a voltage only when it is a source to the neutral.
+    const bool has_voltage = element.shunt || is_inf(dipole.Z());
+    state.push_back({0, has_voltage ? voltage(dipole, Vin, Vout) : 0, Vin, Vout});
+  }
+  return state;
+}
+
+SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool short_circuited) {
+  injection_->setJ(0);
+  fault_->R = short_circuited ? 0 : INF;
+  for (const Feed& feed : feeds) {
+    const Element& converter = elements_[feed.converter];
+    const bool outwards = bus_terminal(*converter.dipole) == &converter.dipole->portOut;
+    converter.beside->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
+    converter.beside->phase = std::arg(feed.J);
+  }
+  solve("onduleurs (réseau direct)");
+  return {read_state(), fault_->I};
+}

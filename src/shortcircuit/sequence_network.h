@@ -1,0 +1,104 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "circuit/network.h"
+#include "request/request.h"
+
+/// What an element and its terminals carry in one sequence.
+struct ElementState {
+  Complex I, U;       ///< A and V
+  Complex Vin, Vout;  ///< potentials of the terminals, V
+};
+
+/// The states of the drawn elements, in their order.
+using NetworkState = std::vector<ElementState>;
+
+/// A drawn network with a fault in it, as one of its sequences sees it: every source is switched
+/// off.
+///
+/// The network is built and its topology found once. Where a sequence needs more than other
+/// values, an element stands ready beside the drawn one, open while it does not count: the winding
+/// of a transformer that is earthed on one side, and the current source of a converter. So every
+/// drawn terminal stays where it is, and the fault with it.
+class SequenceNetwork {
+ public:
+  struct Settings {
+    std::int64_t neutral_port = 0;
+    std::int64_t fault_port = 0;
+    bool minimum = false;  ///< the smallest short-circuit current is wanted
+    double cmax = 1.1;     ///< voltage factor of the largest one
+  };
+
+  /// Builds the request's network anew, with the frequency and base voltage of `drawn`. Throws a
+  /// ShortCircuitError when the neutral or the fault is nowhere, or when they are the same.
+  SequenceNetwork(const Request& request, const Network& drawn, const Settings& settings);
+
+  std::size_t size() const { return elements_.size(); }
+  Dipole& element(std::size_t k) const { return *elements_[k].dipole; }
+
+  /// The potential of the fault in a state.
+  Complex at_fault(const NetworkState& state) const;
+
+  /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
+  /// elements without zero-sequence data.
+  void become(int sequence, std::vector<std::string>& warnings, std::vector<std::string>& missing0);
+
+  struct Response {
+    Complex Z;  ///< seen from the fault, ohm; infinite without a way from there to the neutral
+    NetworkState state;
+  };
+  /// Response to 1 A injected at the fault; empty when the impedance is infinite.
+  Response inject();
+
+  /// The state without any current: ideal transformers pass the potential of the fault on by their
+  /// ratio. Parts of the network that it does not reach start from another potential.
+  NetworkState at_rest(Complex at_fault, Complex elsewhere) const;
+
+  struct Feed {
+    std::size_t converter;  ///< its place among the elements
+    Complex J;              ///< into the network, A
+  };
+  struct Fed {
+    NetworkState state;
+    Complex into_fault;  ///< A
+  };
+  /// The positive sequence fed by converters, with the fault open or short-circuited.
+  Fed feed(const std::vector<Feed>& feeds, bool short_circuited);
+
+ private:
+  struct Series {
+    double R, Xs, L;
+    std::optional<double> C;
+  };
+  struct Element {
+    Dipole* dipole;
+    bool shunt;
+    Series drawn;
+    Value phaseShift;          ///< as drawn
+    Dipole* beside = nullptr;  ///< the earthed winding, or the converter's source
+  };
+  using Potentials = std::vector<std::optional<Complex>>;  ///< by terminal
+
+  Dipole& stand_in(Dipole& dipole, Port& in, Port& out);
+  Port* find_port(std::int64_t id) const;
+  void restore(Element& element) const;
+  bool spread(const Port& start, Complex potential, Potentials& potentials) const;
+  void solve(const std::string& name);
+  NetworkState read_state() const;
+
+  Network network_;
+  std::vector<Element> elements_;
+  int sequence_ = 1;
+  Settings settings_;
+  double c0_ = 0;
+  Port* fault_port_ = nullptr;
+  Dipole* injection_ = nullptr;  ///< from the neutral into the fault
+  Dipole* fault_ = nullptr;      ///< from the fault to the neutral
+};
+
+/// The terminal of an element that leads into the network, when the other one is on the neutral.
+const Port* bus_terminal(const Dipole& dipole);

@@ -1,0 +1,359 @@
+#include "shortcircuit/short_circuit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "shortcircuit/converters.h"
+#include "shortcircuit/iec60909.h"
+#include "shortcircuit/sequence_network.h"
+
+namespace {
+
+constexpr double sqrt3 = std::numbers::sqrt3;
+constexpr double no_current = 1e-12;  // A
+
+/// The fault that the header of a request describes.
+struct Fault {
+  std::int64_t port, neutral_port;
+  std::string type, icc_type, location;
+  double Un;         ///< V
+  double U_grid;     ///< V, for the currents of converters
+  double tolerance;  ///< of the voltage, as a fraction
+
+  bool minimum() const { return icc_type == "min"; }
+  bool to_earth() const { return type == "1ph" || type == "2ph_to_ground"; }
+  int phase() const { return type == "3ph" || type == "1ph" ? 0 : 1; }
+};
+
+// Zero counts as missing.
+std::optional<double> header_number(const Request& request, std::string_view tag) {
+  const Value value = request.header(tag);
+  if (value.empty()) return std::nullopt;
+  const auto number = value.number();
+  if (!number) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
+  return *number == 0 ? std::nullopt : number;
+}
+
+std::string header_text(const Request& request, std::string_view tag, const char* otherwise) {
+  const Value value = request.header(tag, otherwise);
+  return value.number() == 0.0 ? otherwise : value.text();
+}
+
+Fault read_fault(const Request& request) {
+  Fault fault;
+  const auto port = header_number(request, "fault-port-Id");
+  fault.port = numbers::truncate(port.value_or(0)).value_or(0);
+  if (fault.port <= 0) {
+    throw ShortCircuitError("point de court-circuit non défini (<fault-port-Id>)");
+  }
+  const auto neutral_port = extractNetworkNeutralPortId(request);
+  if (!neutral_port) throw ShortCircuitError("port neutre non défini (<neutral-port-Id>)");
+  fault.neutral_port = *neutral_port;
+  fault.type = header_text(request, "cc-type", "3ph");
+  iec60909::sequence_fault_currents(fault.type, 0, 1, 1, 1);  // throws for an unknown type
+  const auto grid_voltage = header_number(request, "grid-voltage");
+  fault.Un = header_number(request, "cc-voltage").value_or(grid_voltage.value_or(0));
+  if (!(fault.Un > 0 && std::isfinite(fault.Un))) {
+    throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
+  }
+  fault.U_grid = grid_voltage.value_or(fault.Un);
+  fault.icc_type = texts::lower(header_text(request, "Icc-type", "max"));
+  fault.tolerance = header_number(request, "cc-tolerance").value_or(0.06);
+  fault.location = header_text(request, "cc-location", "");
+  return fault;
+}
+
+struct Converter {
+  std::size_t element;
+  std::string name;
+  double Isk;  ///< A
+};
+
+std::vector<Converter> find_converters(const SequenceNetwork& network, double U_grid,
+                                       std::vector<std::string>& warnings) {
+  std::vector<Converter> found;
+  for (std::size_t k = 0; k < network.size(); ++k) {
+    Dipole& dipole = network.element(k);
+    if (!converters::is_current_source(dipole)) continue;
+    const double Isk = converters::current(dipole, U_grid);
+    if (!(Isk > 0)) {
+      warnings.push_back(
+          texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
+                        {dipole.text()}));
+    } else if (!bus_terminal(dipole)) {
+      warnings.push_back(
+          texts::format("onduleur %s : aucune borne reliée au neutre, ignoré", {dipole.text()}));
+    } else {
+      found.push_back({k, dipole.text(), Isk});
+    }
+  }
+  return found;
+}
+
+// Element by element, sum + factor * part. An empty part is zero.
+void add(NetworkState& sum, Complex factor, const NetworkState& part) {
+  if (sum.empty()) sum.resize(part.size());
+  for (std::size_t k = 0; k < part.size(); ++k) {
+    sum[k].I += factor * part[k].I;
+    sum[k].U += factor * part[k].U;
+    sum[k].Vin += factor * part[k].Vin;
+    sum[k].Vout += factor * part[k].Vout;
+  }
+}
+
+double largest(const std::array<Complex, 3>& sequences) {
+  double magnitude = 0;
+  for (const Complex I : phases(sequences)) magnitude = std::max(magnitude, std::abs(I));
+  return magnitude;
+}
+
+Complex unit(Complex z) { return z == 0.0 ? 1 : z / std::abs(z); }
+
+/// One fault, from the request to the superposition of its parts.
+class Calculation {
+ public:
+  Calculation(const Request& request, const Network& drawn, std::vector<std::string>& warnings)
+      : fault_(read_fault(request)),
+        network_(request, drawn,
+                 {.neutral_port = fault_.neutral_port,
+                  .fault_port = fault_.port,
+                  .minimum = fault_.minimum(),
+                  .cmax = iec60909::voltage_factor(fault_.Un, "max", fault_.tolerance)}),
+        warnings_(warnings) {}
+
+  ShortCircuitSolution solve() {
+    result_.c = iec60909::voltage_factor(fault_.Un, fault_.icc_type, fault_.tolerance);
+    result_.E = result_.c * fault_.Un / sqrt3;
+    find_impedances();
+    find_feeds();
+    check();
+    feed_converters();
+    find_currents();
+    displace_neutral();
+    return superpose();
+  }
+
+ private:
+  void find_impedances();
+  void find_feeds();
+  void check();
+  void feed_converters();
+  std::array<Complex, 3> fault_currents(std::string_view type, Complex E) const;
+  void find_currents();
+  void displace_neutral();
+  ShortCircuitSolution superpose();
+  void keep_port_values(ShortCircuitResult::PortValues& values, const NetworkState& state) const;
+
+  const Fault fault_;
+  SequenceNetwork network_;
+  std::vector<std::string>& warnings_;
+  ShortCircuitResult result_;
+
+  // By sequence: zero, positive, negative
+  std::array<NetworkState, 3> before_;    ///< the fault
+  std::array<NetworkState, 3> response_;  ///< to 1 A injected at the fault
+
+  /// Potentials in the part of the network that the fault lies in, per volt there, where nothing
+  /// leads from it to the neutral
+  std::array<NetworkState, 3> floating_;
+
+  std::vector<std::string> missing0_;
+  std::vector<SequenceNetwork::Feed> feeds_;
+  Complex into_fault_;  ///< from the converters that feed a fault alone, A
+};
+
+void Calculation::find_impedances() {
+  for (const int sequence : {1, 2, 0}) {
+    network_.become(sequence, warnings_, missing0_);
+    auto [Z, state] = network_.inject();
+    response_[sequence] = std::move(state);
+    (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
+    if (sequence == 1) before_[1] = network_.at_rest(result_.E, result_.E);
+    if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
+  }
+}
+
+// Every converter's current raises the voltage of the fault in phase with E. Where no other source
+// feeds the fault, the currents lag the voltage by a quarter period.
+void Calculation::find_feeds() {
+  const std::vector<Converter> found = find_converters(network_, fault_.U_grid, warnings_);
+  result_.island = is_inf(result_.Z1) && !found.empty();
+  for (const Converter& converter : found) {
+    const Dipole& dipole = network_.element(converter.element);
+    const auto at_bus = [&](const NetworkState& state) {
+      const ElementState& element = state[converter.element];
+      return bus_terminal(dipole) == &dipole.portIn ? element.Vin : element.Vout;
+    };
+    // Ideal transformers between fault and converter turn its voltage and its current alike.
+    const Complex ratio = result_.island ? at_bus(floating_[1]) : at_bus(before_[1]) / result_.E;
+    const Complex Zfj = result_.island ? 0 : at_bus(response_[1]);
+    const bool joined = result_.island ? ratio != 0.0 : std::abs(Zfj) > 1e-9 * std::abs(result_.Z1);
+    if (!joined) {
+      warnings_.push_back(texts::format(
+          "onduleur %s : non relié au point de défaut (aucune contribution)", {converter.name}));
+      continue;
+    }
+    const Complex direction = result_.island ? Complex(0, -1) : unit(std::conj(Zfj / ratio));
+    feeds_.push_back({converter.element, converter.Isk * direction * unit(ratio)});
+    result_.converters.push_back({converter.name, converter.Isk,
+                                  result_.island ? std::nullopt : std::optional(std::abs(Zfj))});
+  }
+}
+
+void Calculation::check() {
+  if (is_inf(result_.Z1) && !result_.island) {
+    throw ShortCircuitError(
+        "le point de court-circuit n'est relié à aucune source dans le réseau direct (générateur "
+        "sans impédance Rd, Xd ou réseau ouvert)");
+  }
+  if (!result_.island && std::abs(result_.Z1) < 1e-12) {
+    throw ShortCircuitError(
+        "impédance directe nulle au point de défaut : courant infini (source idéale ou générateur "
+        "sans impédance directement au point de défaut)");
+  }
+  if (!fault_.to_earth()) return;
+  if (!missing0_.empty()) {
+    constexpr std::size_t listed = 6;
+    const auto end = missing0_.begin() + std::min(listed, missing0_.size());
+    const std::string names = texts::join({missing0_.begin(), end}, ", ");
+    warnings_.push_back(texts::format(
+        "%d élément(s) série sans données homopolaires (R0, X0) : Z0 = Z1 pris par défaut (%s)",
+        {std::to_string(missing0_.size()), names + (missing0_.size() > listed ? " …" : "")}));
+  }
+  if (is_inf(result_.Z0)) {
+    warnings_.push_back(
+        "pas de chemin homopolaire au point de défaut (neutre isolé, ou couplage de transformateur "
+        "sans neutre à la terre) : courant de défaut à la terre nul");
+  }
+}
+
+void Calculation::feed_converters() {
+  result_.E_eq = result_.E;
+  SequenceNetwork::Fed fed;
+  if (!feeds_.empty()) {
+    std::vector<std::string> said_before;
+    network_.become(1, said_before, said_before);
+    fed = network_.feed(feeds_, result_.island);
+  }
+  if (!result_.island) {
+    add(before_[1], 1, fed.state);
+    result_.E_eq = network_.at_fault(before_[1]);
+    return;
+  }
+  warnings_.push_back(
+      "réseau alimenté uniquement par des onduleurs : I\"k = somme des courants limités ; défauts "
+      "dissymétriques estimés (répartition du défaut triphasé)");
+  if (!(std::abs(fed.into_fault) >= no_current)) {
+    throw ShortCircuitError("aucun onduleur ne débite dans le point de défaut");
+  }
+  into_fault_ = fed.into_fault;
+  if (fault_.type == "1ph" && is_inf(result_.Z0)) return;  // no current flows
+  // Each sequence takes its share of the three-phase fault, which holds the fault's part of the
+  // network at 0 V.
+  add(before_[1], -result_.E, floating_[1]);
+  for (NetworkState& response : response_) {
+    response.clear();
+    add(response, -1.0 / into_fault_, fed.state);
+  }
+}
+
+std::array<Complex, 3> Calculation::fault_currents(std::string_view type, Complex E) const {
+  if (!result_.island) {
+    return iec60909::sequence_fault_currents(type, E, result_.Z1, result_.Z2, result_.Z0);
+  }
+  if (type == "3ph") return {0, into_fault_, 0};
+  if (type != "1ph") return {0, into_fault_ / sqrt3, -into_fault_ / sqrt3};
+  const Complex I = is_inf(result_.Z0) ? 0 : into_fault_ / 3.0;
+  return {I, I, I};
+}
+
+void Calculation::find_currents() {
+  ShortCircuitResult& r = result_;
+  r.type = fault_.type;
+  r.Icc_type = fault_.icc_type;
+  r.fault_port = fault_.port;
+  r.Un = fault_.Un;
+  for (const std::string_view type : iec60909::FAULT_TYPES) {
+    r.all.emplace_back(type, largest(fault_currents(type, r.E_eq)));
+  }
+  r.I = fault_currents(fault_.type, r.E_eq);
+  const auto [Ia, Ib, Ic] = phases(r.I);
+  r.Ia = Ia;
+  r.Ib = Ib;
+  r.Ic = Ic;
+  r.IE = 3.0 * r.I[0];
+  r.Ik = largest(r.I);
+  if (!std::isfinite(r.Ik)) throw ShortCircuitError("courant de court-circuit non fini");
+
+  // The current of the converters has no direct component.
+  const double Ik_V = r.island ? 0 : largest(fault_currents(fault_.type, r.E));
+  r.Ik_PF = std::max(0.0, r.Ik - Ik_V);
+  r.kappa = iec60909::kappa(r.island ? Complex(0, 1) : r.Z1);
+  r.ip = std::numbers::sqrt2 * (r.kappa * Ik_V + r.Ik_PF);
+  r.far = iec60909::far_from_generators(fault_.location);
+  if (r.far) r.Ib_break = r.Ik_steady = r.Ik;
+  r.Sk = sqrt3 * r.Un * r.Ik;
+  r.phase = fault_.phase() == 0 ? "a" : "b";
+}
+
+// Without a way to earth no current flows there, but the faulted phases take the earth's potential
+// and their whole part of the network shifts by as much.
+void Calculation::displace_neutral() {
+  if (!fault_.to_earth() || !is_inf(result_.Z0)) return;
+  Complex V1 = network_.at_fault(before_[1]);
+  if (!response_[1].empty()) V1 -= result_.I[1] * network_.at_fault(response_[1]);
+  add(before_[0], fault_.type == "1ph" ? -V1 : V1, floating_[0]);
+}
+
+void Calculation::keep_port_values(ShortCircuitResult::PortValues& values,
+                                   const NetworkState& state) const {
+  values.reserve(2 * state.size());
+  for (std::size_t k = 0; k < state.size(); ++k) {
+    const Dipole& dipole = network_.element(k);
+    values[dipole.portIn.Id] = state[k].Vin;
+    values[dipole.portOut.Id] = state[k].Vout;
+  }
+}
+
+// What stood before the fault, less the response to the currents that the fault takes out.
+ShortCircuitSolution Calculation::superpose() {
+  keep_port_values(result_.port_E, before_[1]);
+  keep_port_values(result_.port_shift, before_[0]);
+  for (int s = 0; s < 3; ++s) {
+    keep_port_values(result_.port_v[s], response_[s]);
+    add(before_[s], -result_.I[s], response_[s]);
+  }
+  const std::array<NetworkState, 3>& during = before_;
+
+  FaultValuesById elements;
+  elements.reserve(network_.size());
+  for (std::size_t k = 0; k < network_.size(); ++k) {
+    FaultValues values{.ref = fault_.phase()};
+    std::array<Complex, 3> U;
+    for (int s = 0; s < 3; ++s) {
+      if (during[s].empty()) continue;
+      values.Iseq[s] = during[s][k].I;
+      U[s] = during[s][k].U;
+    }
+    values.I = phases(values.Iseq);
+    values.U = phases(U);
+    for (int phase = 0; phase < 3; ++phase) {
+      if (is_finite(values.I[phase]) && is_finite(values.U[phase])) continue;
+      throw ShortCircuitError(texts::format("courant ou tension non fini dans l'élément %s",
+                                            {network_.element(k).text()}));
+    }
+    elements[network_.element(k).Id] = values;
+  }
+  return {std::move(result_), std::move(elements)};
+}
+
+}  // namespace
+
+ShortCircuitSolution solve_short_circuit(const Request& request, const Network& network,
+                                         std::vector<std::string>& warnings) {
+  return Calculation(request, network, warnings).solve();
+}

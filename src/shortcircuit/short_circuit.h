@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "circuit/network.h"
+#include "request/request.h"
+#include "shortcircuit/error.h"
+#include "shortcircuit/result.h"
+
+struct ShortCircuitSolution {
+  ShortCircuitResult result;
+  FaultValuesById elements;
+};
+
+/// Computes the fault that a request asks for, after IEC 60909: an equivalent voltage source at the
+/// fault, symmetrical components, and converters as limited current sources. The request's network
+/// gives its frequency and base voltage and stays as it is. Throws a ShortCircuitError when the
+/// fault cannot be computed; remarks go to the warnings.
+ShortCircuitSolution solve_short_circuit(const Request& request, const Network& network,
+                                         std::vector<std::string>& warnings);

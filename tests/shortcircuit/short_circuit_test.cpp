@@ -1,0 +1,248 @@
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+#include "fault.h"
+
+namespace {
+
+const double sqrt3 = std::sqrt(3.0);
+const std::string line_data =
+    element("R_X", "[0.5, 1.5]") + element("R0", "2") + element("X0", "5");
+
+// A generator behind a line: 20 kV, E = 1.1 * 20000 / sqrt(3) = 12701.7 V.
+struct Radial {
+  explicit Radial(const std::string& generator_data) {
+    drawing.header("grid-voltage", "20000");
+    generator = drawing.add("SlackBus", generator_data, "A", "N");
+    line = drawing.add("Impedance", line_data, "A", "B");
+    load = drawing.add("PQbus", element("Pload", "1"), "B", "N");
+  }
+  ComputedFault fault(const std::string& type, const std::string& point = "B") const {
+    return {drawing, type, drawing.port_on(point)};
+  }
+  Drawing drawing;
+  int generator, line, load;
+};
+const std::string earthed = element("Rd", "0.1") + element("Xd", "2") + element("Ri", "0.2") +
+                            element("Xi", "2.5") + element("R0", "0.3") + element("X0", "1");
+const std::string isolated = element("Rd", "0.1") + element("Xd", "2");
+const double E = 22000 / sqrt3;
+
+// Z1 = 0.6 + j3.5, Z2 = 0.7 + j4, Z0 = 2.3 + j6 ohm, added by hand.
+TEST(ShortCircuit, RadialNetwork) {
+  const Radial network(earthed);
+  const Complex Z1(0.6, 3.5), Z2(0.7, 4), Z0(2.3, 6);
+  const std::pair<const char*, double> cases[] = {
+      {"3ph", E / std::abs(Z1)},
+      {"2ph_isolated", sqrt3 * E / std::abs(Z1 + Z2)},
+      {"1ph", 3 * E / std::abs(Z1 + Z2 + Z0)},
+  };
+  for (const auto& [type, Ik] : cases) {
+    const ComputedFault fault = network.fault(type);
+    EXPECT_COMPLEX(fault.result.Z1, Z1, 1e-9);
+    EXPECT_COMPLEX(fault.result.Z2, Z2, 1e-9);
+    EXPECT_COMPLEX(fault.result.Z0, Z0, 1e-9);
+    EXPECT_NEAR(fault.result.Ik, Ik, 1e-6) << type;
+    EXPECT_TRUE(fault.warnings.empty());
+    // What flows into the fault comes through the line, and the generator (drawn from its bus to
+    // the neutral) sends it.
+    const FaultValues& line = fault.elements.at(network.line);
+    EXPECT_COMPLEX(line.I[0], fault.result.Ia, 1e-6);
+    EXPECT_COMPLEX(line.I[1], fault.result.Ib, 1e-6);
+    EXPECT_COMPLEX(fault.elements.at(network.generator).I[1], -fault.result.Ib, 1e-6);
+    EXPECT_COMPLEX(fault.elements.at(network.load).I[0], 0, 1e-9);
+  }
+  const ComputedFault fault = network.fault("3ph");
+  const double kappa = 1.02 + 0.98 * std::exp(-3 * 0.6 / 3.5);
+  EXPECT_NEAR(fault.result.ip, kappa * std::sqrt(2.0) * fault.result.Ik, 1e-6);
+  EXPECT_NEAR(fault.result.Sk, sqrt3 * 20000 * fault.result.Ik, 1e-3);
+  EXPECT_EQ(fault.result.all[0], std::pair(std::string("3ph"), fault.result.Ik));
+  // The voltage left on the generator's bus is what drops along the line.
+  EXPECT_NEAR(std::abs(fault.elements.at(network.generator).U[0]),
+              std::abs(Complex(0.5, 1.5)) * fault.result.Ik, 1e-6);
+  EXPECT_NEAR(std::abs(fault.elements.at(network.load).U[0]), 0, 1e-6);
+}
+
+TEST(ShortCircuit, TwoPhasesToEarth) {
+  const ComputedFault fault = Radial(earthed).fault("2ph_to_ground");
+  EXPECT_COMPLEX(fault.result.IE, fault.result.Ib + fault.result.Ic, 1e-6);
+  const auto [Ua, Ub, Uc] = fault.port(4);  // the line's end at the fault
+  EXPECT_COMPLEX(Ub, 0, 1e-6);
+  EXPECT_COMPLEX(Uc, 0, 1e-6);
+  EXPECT_GT(std::abs(Ua), E);
+}
+
+// No current flows, but the faulted phase takes the potential of the earth and the healthy ones the
+// voltage between phases.
+TEST(ShortCircuit, IsolatedNeutral) {
+  const Radial network(isolated);
+  const ComputedFault fault = network.fault("1ph");
+  EXPECT_EQ(fault.result.Ik, 0);
+  EXPECT_EQ(fault.warnings.size(), 1u);
+  for (const std::array<Complex, 3>& U :
+       {fault.elements.at(network.load).U, fault.elements.at(network.generator).U, fault.port(1)}) {
+    EXPECT_COMPLEX(U[0], 0, 1e-6);
+    EXPECT_NEAR(std::abs(U[1]), sqrt3 * E, 1e-6);
+    EXPECT_NEAR(std::abs(U[2]), sqrt3 * E, 1e-6);
+  }
+  const ComputedFault two = network.fault("2ph_to_ground");
+  EXPECT_NEAR(two.result.Ik, sqrt3 / 2 * two.result.all[0].second, 1e-6);
+  const auto& U = two.elements.at(network.load).U;
+  EXPECT_NEAR(std::abs(U[0]), 1.5 * E, 1e-6);
+  EXPECT_COMPLEX(U[1], 0, 1e-6);
+  EXPECT_COMPLEX(U[2], 0, 1e-6);
+}
+
+// Two buses joined by a transformer that is earthed on the side of A only. B has its earth through
+// a reactor. Whatever terminal names the fault, it is the same.
+TEST(ShortCircuit, EveryTerminalOfABusNamesTheSameFault) {
+  for (const bool reversed : {false, true}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", isolated, "A", "N");
+    const std::string data = element("R_X", "[0.1, 2]") + element("X0", "1.8") +
+                             element("phaseShift", "30") +
+                             element("zeroSequence", reversed ? "groundOut" : "groundIn");
+    reversed ? drawing.add("Impedance", data, "B", "A") : drawing.add("Impedance", data, "A", "B");
+    drawing.add("Impedance", line_data, "B", "C");
+    drawing.add("PQbus",
+                element("derType", "earthing") + element("earthMode", "reactance") +
+                    element("earthX", "10"),
+                "B", "N");
+    drawing.add("PQbus", "", "C", "N");
+    const int on_A[] = {1, reversed ? 4 : 3};
+    const int on_B[] = {reversed ? 3 : 4, 5, 7};
+    for (const int port : on_A) {
+      const ComputedFault fault(drawing, "1ph", port);
+      EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1.8), 1e-9) << port;
+      EXPECT_COMPLEX(fault.port(port)[0], 0, 1e-6);
+      // The winding carries the earth current.
+      EXPECT_NEAR(std::abs(fault.elements.at(2).Iseq[0]), std::abs(fault.result.I[0]), 1e-6);
+    }
+    for (const int port : on_B) {
+      const ComputedFault fault(drawing, "1ph", port);
+      EXPECT_COMPLEX(fault.result.Z0, Complex(0, 30), 1e-9) << port;
+      for (const int other : on_B) EXPECT_COMPLEX(fault.port(other)[0], 0, 1e-6) << other;
+    }
+  }
+}
+
+TEST(ShortCircuit, DeadBusBehindAPhaseShift) {
+  Radial network(earthed);
+  Drawing& drawing = network.drawing;
+  drawing.add("Impedance", element("R_X", "[0.1, 2]") + element("phaseShift", "30"), "B", "C");
+  const int load = drawing.add("PQbus", "", "C", "N");
+  const int open = drawing.add("Switch", element("state", "open"), "A", "C");
+  const ComputedFault fault = network.fault("3ph");
+  EXPECT_COMPLEX(fault.elements.at(load).U[0], 0, 1e-6);
+  // The open switch has the voltage of the live bus.
+  EXPECT_NEAR(std::abs(fault.elements.at(open).U[0]),
+              std::abs(fault.elements.at(network.generator).U[0]), 1e-6);
+  // Seen from behind the transformer, the voltages on this side are turned back.
+  const ComputedFault behind = network.fault("3ph", "C");
+  EXPECT_COMPLEX(behind.elements.at(load).U[0], 0, 1e-6);
+  EXPECT_NEAR(std::abs(behind.elements.at(network.load).U[0]),
+              std::abs(Complex(0.1, 2)) * behind.result.Ik, 1e-6);
+}
+
+// A breaker in the middle of a feeder: its terminals lie between two elements only.
+TEST(ShortCircuit, TerminalsInsideAChainHaveTheirVoltage) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", earthed, "A", "N");
+  drawing.add("Impedance", line_data, "A", "P");
+  drawing.add("Amperemeter", "", "P", "Q");
+  drawing.add("Impedance", line_data, "Q", "B");
+  for (const char* type : {"3ph", "1ph"}) {
+    const ComputedFault fault(drawing, type, drawing.port_on("B"));
+    // The free end of the feeder is the fault; half the line is left before the meter.
+    const Complex I1 = fault.result.I[1], I2 = fault.result.I[2], I0 = fault.result.I[0];
+    const Complex Z1(0.5, 1.5), Z0(2, 5);
+    EXPECT_COMPLEX(fault.port(5)[0], (I1 + I2) * Z1 + I0 * Z0, 1e-6) << type;
+  }
+}
+
+// Two lines side by side share their return: together (Z0 + Zm) / 2.
+TEST(ShortCircuit, ParallelLinesAreCoupled) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+  drawing.add("Impedance", line_data + element("lineId", "1") + element("mutual0", "2;0.5;3"), "A",
+              "B");
+  drawing.add("Impedance", line_data + element("lineId", "2"), "B", "A");
+  const ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
+  EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1) + Complex(2.5, 8) / 2.0, 1e-9);
+}
+
+TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
+  Radial network(element("Xd", "2"));
+  Drawing& drawing = network.drawing;
+  // Behind a transformer that turns its voltage.
+  drawing.add("Impedance", element("R_X", "[0, 4]") + element("phaseShift", "30"), "B", "C");
+  const int pv =
+      drawing.add("PVbus", element("scModel", "inverter") + element("Isk", "100"), "N", "C");
+  const ComputedFault fault = network.fault("3ph");
+  // From B the converter sees the impedance of the line and the generator.
+  const double Z1 = std::abs(Complex(0.5, 3.5));
+  EXPECT_NEAR(fault.result.E_eq.real(), E + 100 * Z1, 1e-6);
+  EXPECT_NEAR(fault.result.Ik, E / Z1 + 100, 1e-6);
+  EXPECT_NEAR(fault.result.Ik_PF, 100, 1e-6);
+  EXPECT_NEAR(std::abs(fault.elements.at(pv).I[0]), 100, 1e-9);
+  EXPECT_COMPLEX(fault.elements.at(network.load).U[0], 0, 1e-6);
+  EXPECT_COMPLEX(fault.port(4)[0], 0, 1e-6);
+}
+
+TEST(ShortCircuit, ConvertersAlone) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "400");
+  const std::string inverter = element("scModel", "pf") + element("Isk", "100");
+  drawing.add("PVbus", inverter, "A", "N");
+  drawing.add("Impedance", element("R_X", "[0.01, 0.02]") + element("phaseShift", "30"), "A", "B");
+  drawing.add("PVbus", inverter, "N", "B");
+  const int elsewhere = drawing.add("PVbus", inverter, "N", "C");
+  drawing.add("PQbus", "", "C", "N");
+  const ComputedFault fault(drawing, "3ph", drawing.port_on("B"));
+  EXPECT_TRUE(fault.result.island);
+  EXPECT_NEAR(fault.result.Ik, 200, 1e-9);
+  EXPECT_NEAR(fault.result.ip, 200 * std::sqrt(2), 1e-9);
+  EXPECT_EQ(fault.result.converters.size(), 2u);
+  EXPECT_COMPLEX(fault.elements.at(3).U[0], 0, 1e-9);
+  EXPECT_COMPLEX(fault.elements.at(elsewhere).I[0], 0, 1e-9);
+  EXPECT_NEAR(std::abs(fault.elements.at(elsewhere).U[0]), 1.05 * 400 / sqrt3, 1e-9);
+  EXPECT_NEAR(fault.result.port_voltage(1, 1).real(), fault.elements.at(1).U[0].real(), 1e-9);
+  // Nothing leads to the earth: the converters go on, and the neutral shifts.
+  const ComputedFault earth(drawing, "1ph", drawing.port_on("B"));
+  EXPECT_EQ(earth.result.Ik, 0);
+  EXPECT_COMPLEX(earth.elements.at(3).U[0], 0, 1e-9);
+  EXPECT_NEAR(std::abs(earth.elements.at(3).U[1]), 1.05 * 400, 1e-9);
+}
+
+TEST(ShortCircuit, RefusesWhatItCannotCompute) {
+  const auto message = [](const std::string& generator, const std::string& headers,
+                          const std::string& fault_port) -> std::string {
+    Drawing drawing;
+    drawing.add("SlackBus", generator, "A", "N");
+    const Request request(headers + element("fault-port-Id", fault_port) + drawing.text());
+    Network network;
+    std::vector<std::string> warnings;
+    try {
+      solve_short_circuit(request, network, warnings);
+    } catch (const ShortCircuitError& error) {
+      return error.what();
+    }
+    return "";
+  };
+  const std::string Un = element("cc-voltage", "400");
+  EXPECT_EQ(message(isolated, Un, "1"), "");
+  EXPECT_EQ(message(isolated, Un, "0"), "point de court-circuit non défini (<fault-port-Id>)");
+  EXPECT_EQ(message(isolated, Un, "9"), "point de court-circuit (port 9) introuvable");
+  EXPECT_EQ(message(isolated, Un, "2"), "le point de court-circuit est sur le neutre");
+  EXPECT_EQ(message(isolated, "", "1"),
+            "tension nominale du réseau non définie (<grid-voltage>, en V)");
+  EXPECT_EQ(message("", Un, "1").find("impédance directe nulle"), 0u);
+  EXPECT_EQ(message(element("derType", "svc"), Un, "1").find("le point de court-circuit n'est"),
+            0u);
+  EXPECT_NE(message(element("Xd", "1e-320"), Un, "1"), "");
+}
+
+}  // namespace
