@@ -74,9 +74,24 @@ class Equations {
 
 std::string first_name(const Branch& branch) { return branch.chain.front().dipole->text(); }
 
+// False when a value of the element is no number, or infinite where that does not open it.
+bool is_usable(const Dipole& dipole) {
+  if (dipole.isVoltageSource() && !is_finite(dipole.Ephasor())) return false;
+  if (dipole.isCurrentSource() && !is_finite(dipole.Jphasor())) return false;
+  const Complex Z = dipole.Z();
+  return is_finite(Z) || Z == Z_OPEN;
+}
+
 // What makes the circuit impossible before any equation is written.
 std::string find_fault(const std::vector<Branch>& branches,
                        const std::vector<Equivalent>& equivalents) {
+  for (const Branch& branch : branches) {
+    for (const Branch::Link& link : branch.chain) {
+      if (!is_usable(*link.dipole)) {
+        return texts::format("valeur inutilisable pour le calcul (%s)", {link.dipole->text()});
+      }
+    }
+  }
   for (const Branch& branch : branches) {
     if (equivalents[branch.branchNumber].currentSourcesConflict) {
       return texts::format("sources de courant différentes en série (branche %s)",
@@ -220,5 +235,10 @@ bool Network::solvePotentials() {
     for (Port* port : portsOfNode(node)) port->V = nodePotentials[node];
   }
   for (Dipole* dipole : isolated_) dipole->I = dipole->U = 0;
+  for (const Dipole* dipole : networkComponents) {
+    if (is_finite(dipole->I) && is_finite(dipole->U)) continue;
+    errorMessage = texts::format("résultat hors limites (%s)", {dipole->text()});
+    return false;
+  }
   return true;
 }

@@ -125,7 +125,7 @@ class Network {
   // Linear solution (linear_solution.cpp)
   std::vector<Complex> nodePotentials;  ///< volts; phase to neutral after a load flow
   /// Solves the circuit: potentials, and current and voltage of every element. False when it has no
-  /// solution; `errorMessage` then says why, and the elements keep their values.
+  /// solution; `errorMessage` then says why, and the values of the elements mean nothing.
   bool potentials();
   /// The same for new values of the elements, between the nodes and branches found last.
   bool solvePotentials();

@@ -55,6 +55,8 @@ Value convert_list(std::string_view tag, std::string_view text) {
   return reals;
 }
 
+bool is_frequency(double f) { return f >= 0 && std::isfinite(f); }
+
 }  // namespace
 
 Request::Request(std::string_view xml_code) : document_(with_root(xml_code)) {}
@@ -95,9 +97,10 @@ std::string setNetworkFrequency(Network& network, std::string_view problemToSolv
                                 const Value& grid_frequency) {
   double grid = network.f;
   if (!grid_frequency.empty()) {
-    const auto number = grid_frequency.number();
-    if (!number) throw value_error("grid-frequency illisible : '" + grid_frequency.text() + "'");
-    grid = *number;
+    grid = grid_frequency.number().value_or(NAN);
+    if (!is_frequency(grid)) {
+      throw value_error("grid-frequency illisible : '" + grid_frequency.text() + "'");
+    }
   }
   if (problemToSolve != "linearSystem") {
     network.f = grid;
@@ -110,6 +113,10 @@ std::string setNetworkFrequency(Network& network, std::string_view problemToSolv
     const Kind kind = dipole->kind();
     if (kind == Kind::ACvoltageSource || kind == Kind::ACcurrentSource) {
       alternating = true;
+      if (!is_frequency(dipole->f)) {
+        return texts::format("fréquence inutilisable : %s Hz (%s)",
+                             {numbers::shortest(dipole->f), dipole->text()});
+      }
       if (dipole->f != 0) frequencies.push_back(dipole->f);
     } else if (dipole->isVoltageSource() || dipole->isCurrentSource()) {
       direct |= dipole->isActive();

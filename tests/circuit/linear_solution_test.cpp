@@ -158,14 +158,15 @@ TEST(LinearSolution, SaysWhatIsWrongWithTheCircuit) {
          join({&a.portIn, &b.portIn, &c.portIn});
          join({&a.portOut, &b.portOut, &c.portOut});
        }},
-      {singular,  // a resistance that is no number
-       [](Network& n) {
-         Dipole& a = kinds::DCvoltageSource(n, 1);
-         Dipole& b = kinds::Resistor(n, std::nan(""));
-         Dipole& c = kinds::Resistor(n, 1);
-         join({&a.portIn, &b.portIn, &c.portIn});
-         join({&a.portOut, &b.portOut, &c.portOut});
-         a.R = 1;
+      {"valeur inutilisable pour le calcul (R1)",
+       [&](Network& n) {
+         ring(kinds::DCvoltageSource(n, 1), kinds::Resistor(n, std::nan(""), "R1"));
+       }},
+      {"valeur inutilisable pour le calcul (G)",
+       [&](Network& n) { ring(kinds::DCvoltageSource(n, INF, "G"), kinds::Resistor(n, 1)); }},
+      {"résultat hors limites (G)",
+       [&](Network& n) {
+         ring(kinds::DCvoltageSource(n, 1e300, "G"), kinds::Resistor(n, 1e-9, "G"));
        }},
   };
   for (const Case& c : cases) {

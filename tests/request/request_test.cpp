@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "base/numbers.h"
 
 namespace {
 
@@ -165,6 +166,16 @@ TEST(SetNetworkFrequency, FollowsTheSources) {
     EXPECT_EQ(network.f, c.f);
     EXPECT_EQ(setNetworkFrequency(network, "loadFlow", 60.0), "");
     EXPECT_EQ(network.f, 60);
+  }
+}
+
+TEST(SetNetworkFrequency, RefusesWhatIsNoFrequency) {
+  for (const double f : {-50.0, -INF, INF}) {
+    Network network;
+    EXPECT_THROW(setNetworkFrequency(network, "loadFlow", f), Error);
+    network.add("ACvoltageSource", "G").f = f;
+    EXPECT_EQ(setNetworkFrequency(network, "linearSystem", {}),
+              "fréquence inutilisable : " + numbers::shortest(f) + " Hz (G)");
   }
 }
 
