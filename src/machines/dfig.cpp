@@ -120,7 +120,11 @@ std::optional<Range> Dfig::q_range(double v, double p) const {
   constexpr int steps = 400;
   const double s = slip(p);
   const auto stator_power = [](int step) { return 1.5 * step / steps; };
-  const auto possible = [&](int step) { return feasible(point(v, p, stator_power(step), s)); };
+  const auto possible = [&](int step) {
+    const double qs = stator_power(step);
+    const bool worth_a_look = std::abs(qs) / v <= ismax + tolerance;
+    return worth_a_look && feasible(point(v, p, qs, s));
+  };
   int lowest = -steps;
   while (lowest <= steps && !possible(lowest)) ++lowest;
   if (lowest > steps) return std::nullopt;

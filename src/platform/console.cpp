@@ -1,9 +1,11 @@
 #include "platform/console.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <string>
 
 namespace console {
@@ -38,6 +40,13 @@ void write_line(int descriptor, std::string_view line) {
 }
 
 }  // namespace
+
+void prepare() {
+  std::signal(SIGPIPE, SIG_IGN);
+  int lowest = 0;
+  while (lowest >= 0 && lowest <= STDERR_FILENO) lowest = open("/dev/null", O_RDWR);
+  if (lowest > STDERR_FILENO) close(lowest);
+}
 
 void print(std::string_view line) { write_line(STDOUT_FILENO, line); }
 

@@ -7,6 +7,10 @@
 /// closed or that nobody reads holds up nothing; its lines are lost.
 namespace console {
 
+/// To be called first in `main`. A reader that has gone is then an error of the writing, not the
+/// end of the program, and no socket or file gets the number of a standard stream that was closed.
+void prepare();
+
 /// On the standard output.
 void print(std::string_view line);
 

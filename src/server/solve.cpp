@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <exception>
-#include <iostream>
 
 #include "base/error.h"
 #include "base/ordered_map.h"
@@ -12,6 +11,7 @@
 #include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
 #include "loadflow/regulation.h"
+#include "platform/console.h"
 #include "request/request.h"
 #include "server/answer.h"
 
@@ -70,25 +70,33 @@ Outcome calculate(Network& network, const Request& request) {
   return (*calculation)(network, request);
 }
 
+// Tells the operator of a failure, and returns what the client reads of it.
+std::string report(const std::exception& failure) {
+  const std::string text = failure.what();
+  if (dynamic_cast<const BridgeError*>(&failure)) {
+    console::print("calcul impossible : " + text);
+    return text.empty() ? "erreur" : text;
+  }
+  const auto* error = dynamic_cast<const Error*>(&failure);
+  if (error && error->kind() == ErrorKind::invalid_value) {
+    console::print("requête invalide : " + text);
+    return "requête invalide : " + text;
+  }
+  console::report("erreur serveur : " + text);
+  return "erreur serveur : " + text;
+}
+
 }  // namespace
 
 Solution solve(std::string_view xml_code) {
-  auto network = std::make_unique<Network>();
-  std::string error;
+  Solution solution{std::make_unique<Network>(), {}};
+  Network& network = *solution.network;
   try {
     const Request request(xml_code);
-    network->problemType = request.header("solve", "linearSystem").text();
-    std::string answer = build_response(*network, calculate(*network, request));
-    return {std::move(network), std::move(answer)};
-  } catch (const BridgeError& failure) {
-    error = failure.what();
-    std::cout << "calcul impossible : " << error << std::endl;
+    network.problemType = request.header("solve", "linearSystem").text();
+    solution.answer = build_response(network, calculate(network, request));
   } catch (const std::exception& failure) {
-    const auto* known = dynamic_cast<const Error*>(&failure);
-    const bool invalid = known && known->kind() == ErrorKind::invalid_value;
-    error = (invalid ? "requête invalide : " : "erreur serveur : ") + std::string(failure.what());
-    (invalid ? std::cout : std::cerr) << error << std::endl;
+    solution.answer = build_response(network, {.error = report(failure)});
   }
-  std::string answer = build_response(*network, {.error = error});
-  return {std::move(network), std::move(answer)};
+  return solution;
 }

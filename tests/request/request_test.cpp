@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/error.h"
 #include "base/numbers.h"
 
@@ -28,9 +30,14 @@ TEST(Convert, TypesTheTextByItsElement) {
       {"IdConnectedPorts", "[]", Value::Integers{}},
       {"R_X", "[1.2, 3.5]", Value::Numbers{1.2, 3.5}},
       {"V", "[1,,2]", Value::Numbers{1, 2}},
+      {"V", "[[1,2 3]]", Value::Numbers{1, 2, 3}},
+      {"V", "[ ]", Value::Numbers{}},
       {"x", "TRUE", true},
       {"x", "falsetto", "falsetto"},
       {"x", "7.96E-5", 7.96e-5},
+      {"x", "-Infinity", -INFINITY},
+      {"x", "1,5", "1,5"},
+      {"x", "0x10", "0x10"},
       {"x", " abc ", "abc"},
       {"x", "", ""},
       {"name", " 12 ", "12"},
@@ -41,6 +48,8 @@ TEST(Convert, TypesTheTextByItsElement) {
                                   {"Id", "x"},
                                   {"IdConnectedPorts", "[1.0]"},
                                   {"R", "[1, x]"},
+                                  {"R", "[1;2]"},
+                                  {"R", "[1,2]x"},
                                   {"sign", "nan"}}) {
     try {
       convert(tag, text);

@@ -6,16 +6,44 @@
 
 namespace {
 
-TEST(Solve, AnswersALinearCircuit) {
+std::string error_answer(const std::string& message) {
+  return element("status", "error") + "\n" + element("message", message) + "\n";
+}
+
+TEST(Solve, AnswersWhatIsWrongWithARequest) {
+  const std::string port = "<port><Id>1</Id></port>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<dipoles>", "requête invalide : mismatched tag: line 1, column 17"},
+      {"", "requête invalide : section &lt;dipoles&gt; absente"},
+      {"<dipoles><dipole><type>Resistor</type>" + port + "</dipole></dipoles>",
+       "requête invalide : le dipole None doit avoir 2 ports (1 trouvés)"},
+      {"<grid-voltage>nan</grid-voltage><dipoles/>",
+       "requête invalide : grid-voltage illisible : 'nan'"},
+      {"<neutral-port-Id>[1]</neutral-port-Id><dipoles/>",
+       "erreur serveur : neutral-port-Id doit être un nombre"},
+      {"<solve>foo</solve><dipoles/>", "calcul \"foo\" non implémenté"},
+  };
+  for (const auto& [request, message] : cases) {
+    const std::string answer = solve(request).answer;
+    EXPECT_TRUE(answer.starts_with(error_answer(message))) << request << "\n" << answer;
+    EXPECT_TRUE(answer.ends_with("\nend\n")) << answer;
+  }
+}
+
+TEST(Solve, TakesTheBaseVoltageFromTheRequest) {
+  for (const auto& [volts, Ubase] : {std::pair{"400", 0.4}, {"0", 10.0}, {" ", 10.0}}) {
+    const Solution solution = solve(element("grid-voltage", volts) + "<dipoles/>");
+    EXPECT_DOUBLE_EQ(solution.network->Ubase, Ubase);
+  }
+}
+
+TEST(Solve, RefusesSourcesThatCannotBeComputedTogether) {
   Drawing drawing;
-  drawing.add("DCvoltageSource", element("E", "20"), "N", "a");
-  drawing.add("Resistor", element("R", "10"), "a", "N");
-  EXPECT_EQ(solve(drawing.text()).answer,
-            "<status>ok</status>\n<message></message>\n"
-            "<DCvoltageSource1>\n<I>2.0</I>\n<phaseI>0.0</phaseI>\n<U>20.0</U>\n"
-            "<phaseU>3.141592653589793</phaseU>\n</DCvoltageSource1>\n"
-            "<Resistor2>\n<I>2.0</I>\n<phaseI>0.0</phaseI>\n<U>20.0</U>\n"
-            "<phaseU>0.0</phaseU>\n</Resistor2>\nend\n");
+  drawing.add("DCvoltageSource", element("E", "5"), "N", "a");
+  drawing.add("ACvoltageSource", element("E", "5"), "N", "a");
+  const std::string answer = solve(drawing.text()).answer;
+  EXPECT_TRUE(answer.starts_with(error_answer(
+      "sources continues et alternatives dans le même réseau : non supporté (superposition)")));
 }
 
 }  // namespace

@@ -1,0 +1,216 @@
+#include "platform/child_process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+extern "C" {  // glibc 2.36 forgets to say so
+#include <sys/pidfd.h>
+}
+
+#include <array>
+#include <cerrno>
+#include <csignal>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <system_error>
+#include <thread>
+
+#include "platform/console.h"
+#include "platform/memory.h"
+
+namespace {
+
+// How a child tells itself from a start by hand, and where it finds its end of the socket.
+constexpr const char* child_option = "--child-job";
+constexpr int child_socket = 3;
+
+// A reply that has begun to arrive has to be complete so many seconds later.
+constexpr double transfer_seconds = 5;
+// How long the system may take to clear a killed process away.
+constexpr double burial_seconds = 2;
+
+// Every message is this header, then the text.
+struct Header {
+  std::uint64_t size = 0;
+  std::uint64_t failed = 0;
+};
+
+// Reading and writing in the child, which may wait as long as its parent lives.
+bool read_fully(char* data, std::size_t size) {
+  while (size > 0) {
+    const ssize_t count = read(child_socket, data, size);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    data += count;
+    size -= static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+bool write_fully(const char* data, std::size_t size) {
+  while (size > 0) {
+    const ssize_t count = ::send(child_socket, data, size, MSG_NOSIGNAL);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    data += count;
+    size -= static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+ChildProcess::Reply run_job(Job job, std::string_view text) {
+  try {
+    return {false, job(text)};
+  } catch (const std::exception& failure) {
+    console::report(failure.what());
+    return {true, failure.what()};
+  }
+}
+
+// A child that computes does not read, so a thread of its own watches for the parent's end.
+void end_with_parent() {
+  std::thread([] {
+    wait_for(child_socket, POLLRDHUP, Deadline::never());
+    std::_Exit(0);
+  }).detach();
+}
+
+class SpawnSettings {
+ public:
+  explicit SpawnSettings(int socket) {
+    posix_spawn_file_actions_init(&files_);
+    posix_spawn_file_actions_adddup2(&files_, socket, child_socket);
+    posix_spawn_file_actions_addopen(&files_, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    // The ends of other children's sockets above all: a copy would hide the end of this process.
+    posix_spawn_file_actions_addclosefrom_np(&files_, child_socket + 1);
+    // Ctrl+C goes to the whole group; this process decides when its children end.
+    sigset_t held;
+    sigemptyset(&held);
+    sigaddset(&held, SIGINT);
+    posix_spawnattr_init(&attributes_);
+    posix_spawnattr_setsigmask(&attributes_, &held);
+    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK);
+  }
+  SpawnSettings(const SpawnSettings&) = delete;
+  SpawnSettings& operator=(const SpawnSettings&) = delete;
+  ~SpawnSettings() {
+    posix_spawn_file_actions_destroy(&files_);
+    posix_spawnattr_destroy(&attributes_);
+  }
+
+  const posix_spawn_file_actions_t* files() const { return &files_; }
+  const posix_spawnattr_t* attributes() const { return &attributes_; }
+
+ private:
+  posix_spawn_file_actions_t files_;
+  posix_spawnattr_t attributes_;
+};
+
+}  // namespace
+
+std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
+  if (argc != 3 || std::strcmp(argv[1], child_option) != 0) return std::nullopt;
+  const Job* job = jobs.find(std::string_view(argv[2]));
+  if (!job) {
+    console::report("no such job: " + std::string(argv[2]));
+    return 2;
+  }
+  // Started through a link, the process would be listed under the link's name.
+  prctl(PR_SET_NAME, argv[0]);
+  memory::keep();
+  end_with_parent();
+  for (;;) {
+    Header header;
+    if (!read_fully(reinterpret_cast<char*>(&header), sizeof header)) return 0;
+    std::string text(header.size, '\0');
+    if (!read_fully(text.data(), text.size())) return 0;
+    const ChildProcess::Reply reply = run_job(*job, text);
+    header = {reply.text.size(), reply.failed};
+    if (!write_fully(reinterpret_cast<const char*>(&header), sizeof header) ||
+        !write_fully(reply.text.data(), reply.text.size())) {
+      return 0;
+    }
+  }
+}
+
+ChildProcess::ChildProcess(const std::string& job) {
+  std::array<int, 2> ends;
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends.data()) != 0) {
+    throw_system_error("socketpair");
+  }
+  socket_ = Descriptor(ends[0]);
+  const Descriptor childs_end(ends[1]);
+  const SpawnSettings settings(childs_end.get());
+  const std::array<const char*, 4> arguments = {program_invocation_short_name, child_option,
+                                                job.c_str(), nullptr};
+  // The program as it was started, even if its file has been replaced since.
+  pid_t id = 0;
+  errno = posix_spawn(&id, "/proc/self/exe", settings.files(), settings.attributes(),
+                      const_cast<char**>(arguments.data()), environ);
+  if (errno != 0) throw_system_error("posix_spawn");
+  process_ = Descriptor(pidfd_open(id, 0));
+  if (process_.get() < 0) {
+    const int error = errno;
+    ::kill(id, SIGKILL);
+    waitpid(id, nullptr, 0);
+    throw std::system_error(error, std::generic_category(), "pidfd_open");
+  }
+}
+
+ChildProcess::~ChildProcess() {
+  kill();
+  try {
+    wait_for(process_.get(), POLLIN, Deadline(burial_seconds));
+  } catch (const std::system_error&) {
+    return;
+  }
+  siginfo_t end;
+  waitid(P_PIDFD, static_cast<id_t>(process_.get()), &end, WEXITED | WNOHANG);
+}
+
+bool ChildProcess::alive() const { return !wait_for(process_.get(), POLLIN, Deadline(0)); }
+
+void ChildProcess::kill() const { pidfd_send_signal(process_.get(), SIGKILL, nullptr, 0); }
+
+bool ChildProcess::send(std::string_view text, const Deadline& deadline) {
+  const Header header{text.size(), 0};
+  for (std::string_view rest :
+       {std::string_view(reinterpret_cast<const char*>(&header), sizeof header), text}) {
+    while (!rest.empty()) {
+      if (!wait_for(socket_.get(), POLLOUT, deadline)) return false;
+      const ssize_t count =
+          ::send(socket_.get(), rest.data(), rest.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+      if (count > 0) rest.remove_prefix(static_cast<std::size_t>(count));
+      if (count < 0 && errno != EAGAIN && errno != EINTR) throw ChildStopped();
+    }
+  }
+  return true;
+}
+
+bool ChildProcess::read_fully(char* data, std::size_t size, const Deadline& deadline) {
+  while (size > 0) {
+    if (!wait_for(socket_.get(), POLLIN, deadline)) return false;
+    const ssize_t count = recv(socket_.get(), data, size, MSG_DONTWAIT);
+    if (count < 0 && (errno == EAGAIN || errno == EINTR)) continue;
+    if (count <= 0) throw ChildStopped();
+    data += count;
+    size -= static_cast<std::size_t>(count);
+  }
+  return true;
+}
+
+std::optional<ChildProcess::Reply> ChildProcess::receive(const Deadline& deadline) {
+  if (!wait_for(socket_.get(), POLLIN, deadline)) return std::nullopt;
+  const Deadline complete(transfer_seconds);
+  Header header;
+  if (!read_fully(reinterpret_cast<char*>(&header), sizeof header, complete)) throw ChildStopped();
+  Reply reply{header.failed != 0, std::string(header.size, '\0')};
+  if (!read_fully(reply.text.data(), reply.text.size(), complete)) throw ChildStopped();
+  return reply;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "platform/deadline.h"
+
+/// Owns an open file, socket or process handle of the system.
+class Descriptor {
+ public:
+  Descriptor() = default;
+  explicit Descriptor(int number) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+  ~Descriptor();
+
+  int get() const { return number_; }
+
+ private:
+  int number_ = -1;
+};
+
+/// Waits until one of the events of poll(2) has come, or the other side has gone; false when the
+/// time is up.
+bool wait_for(int descriptor, short events, const Deadline& deadline);
+
+/// Throws the system's last error, with what was being done.
+[[noreturn]] void throw_system_error(const std::string& action);

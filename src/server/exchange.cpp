@@ -1,0 +1,118 @@
+#include "server/exchange.h"
+
+#include <array>
+#include <optional>
+#include <stdexcept>
+
+#include "base/texts.h"
+#include "base/xml.h"
+#include "platform/console.h"
+#include "platform/secrets.h"
+#include "server/version.h"
+#include "server/workers.h"
+
+namespace {
+
+constexpr std::string_view END_OF_REQUEST = "</dipoles>";
+constexpr std::string_view PING = "<ping/>";
+constexpr std::size_t MAX_REQUEST_BYTES = 20 * 1024 * 1024;
+
+constexpr double timeout = 30;  // s, for each receive and for the whole answer
+constexpr double idle_end = 2;  // s without a byte after which a client needs no more listening to
+
+class TooLarge : public std::exception {};
+
+// Whether the request is complete. Only the bytes from `start` on are new.
+bool complete(std::string_view data, std::size_t start) {
+  const std::size_t overlap = END_OF_REQUEST.size() - 1;
+  const std::string_view unread = data.substr(start > overlap ? start - overlap : 0);
+  return unread.find(END_OF_REQUEST) != std::string_view::npos ||
+         unread.find(PING) != std::string_view::npos;
+}
+
+std::string receive_request(Connection& client) {
+  std::string data;
+  std::array<char, 65536> buffer;
+  for (;;) {
+    const std::size_t count = client.receive(buffer, Deadline(timeout));
+    if (count == 0) return data;
+    data.append(buffer.data(), count);
+    if (data.size() > MAX_REQUEST_BYTES) throw TooLarge();
+    if (complete(data, data.size() - count)) return data;
+  }
+}
+
+std::string refusal(std::string_view message) { return short_answer("error", message); }
+
+// The answer to a request that has arrived; none to a connection test without content.
+std::optional<std::string> answer(const std::string& data, const std::string& who,
+                                  const Service& service) {
+  if (data.find_first_not_of(" \t\n\r\v\f") == std::string::npos) {
+    console::print("test de connexion de " + who);
+    return std::nullopt;
+  }
+  const auto [key, text] = access_keys::extract_key(texts::valid_utf8(data));
+  if (!service.session_token.empty() && !secrets::equal(key, service.session_token)) {
+    console::print(texts::format("accès refusé à %s : jeton de session absent ou invalide", {who}));
+    return refusal("accès refusé : ce serveur est réservé à Quendrix");
+  }
+  AccessKeys::Verdict access;
+  if (service.access_keys) {
+    access = service.access_keys->check(key);
+    if (!access.accepted) {
+      console::print(texts::format("accès refusé à %s : %s", {who, access.message}));
+      return refusal(access.message);
+    }
+  }
+  if (data.find(PING) != std::string::npos) {
+    const std::string holder = access.holder ? " (" + *access.holder + ")" : "";
+    console::print(texts::format("test de connexion de %s%s", {who, holder}));
+    return short_answer("ok",
+                        texts::format("serveur Quendrix %s joignable", {VERSION}) +
+                            (service.access_keys ? " ; " + access.message : " (accès libre)"));
+  }
+  const std::string holder = access.holder ? " — " + *access.holder : "";
+  console::print(
+      texts::format("requête de %s%s (%d octets)", {who, holder, std::to_string(data.size())}));
+  try {
+    return service.calculate(text);
+  } catch (const CalcError& failure) {
+    console::print(texts::format("calcul refusé ou interrompu (%s) : %s", {who, failure.what()}));
+    return refusal(failure.what());
+  }
+}
+
+// Whatever went wrong on our side, the client is told.
+std::optional<std::string> safe_answer(const std::string& data, const std::string& who,
+                                       const Service& service) {
+  try {
+    return answer(data, who, service);
+  } catch (const std::exception& failure) {
+    console::report(texts::format("erreur serveur (%s) : %s", {who, failure.what()}));
+    return refusal("erreur serveur : réessayez, ou prévenez l'administrateur du serveur");
+  }
+}
+
+}  // namespace
+
+void handle(Connection& client, const Service& service) {
+  const std::string& who = client.peer();
+  std::optional<std::string> text;
+  try {
+    text = safe_answer(receive_request(client), who, service);
+  } catch (const TooLarge&) {
+    console::print("requête refusée (trop volumineuse) de " + who);
+    text = refusal("requête trop volumineuse");
+  } catch (const std::exception& failure) {
+    console::print(texts::format("réception interrompue (%s) : %s", {who, failure.what()}));
+    return;
+  }
+  if (!text) return;
+  client.send(*text, Deadline(timeout));
+  client.finish(idle_end, Deadline(timeout));
+}
+
+std::string short_answer(std::string_view status, std::string_view message) {
+  return texts::format("<status>%s</status>\n<message>%s</message>\nend\n",
+                       {std::string(status), xml::escape(message)});
+}

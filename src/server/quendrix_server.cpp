@@ -1,0 +1,55 @@
+#include "server/quendrix_server.h"
+
+#include <chrono>
+#include <system_error>
+#include <thread>
+
+#include "platform/console.h"
+
+QuendrixServer::~QuendrixServer() {
+  std::unique_lock lock(mutex_);
+  ended_.wait(lock, [&] { return open_ == 0; });
+}
+
+void QuendrixServer::serve() {
+  while (auto client = listener_.accept()) start(std::move(*client));
+}
+
+void QuendrixServer::start(Listener::Client client) {
+  {
+    const std::scoped_lock lock(mutex_);
+    ++open_;
+  }
+  // The thread takes the client out of this place once it runs.
+  auto place = std::make_shared<Listener::Client>(std::move(client));
+  for (;;) {
+    try {
+      std::thread([this, place] { converse(std::move(*place)); }).detach();
+      return;
+    } catch (const std::system_error& failure) {
+      // The system has no room for another thread; it will when some client has been served.
+      console::report(std::string("connexion en attente : ") + failure.what());
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  }
+}
+
+void QuendrixServer::converse(Listener::Client client) noexcept {
+  const std::string who = client.name;
+  try {
+    const std::unique_ptr<Connection> connection =
+        tls ? tls->wrap(std::move(client.socket), who)
+            : std::make_unique<Connection>(std::move(client.socket), who);
+    handle(*connection, service);
+  } catch (const std::exception& failure) {
+    console::report(who + " : " + failure.what());
+  }
+  const std::scoped_lock lock(mutex_);
+  --open_;
+  ended_.notify_all();
+}
+
+bool QuendrixServer::finish(double seconds) {
+  std::unique_lock lock(mutex_);
+  return ended_.wait_until(lock, Deadline(seconds).moment(), [&] { return open_ == 0; });
+}

@@ -1,0 +1,139 @@
+#include "server/workers.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "platform/console.h"
+
+namespace {
+
+constexpr const char* unavailable = "processus de calcul indisponible : réessayez";
+
+// How long a process may take to accept its text. Together with the usual limits for waiting and
+// calculating it stays below the 60 s after which clients give up.
+constexpr double handover_seconds = 4;
+
+}  // namespace
+
+WorkerPool::WorkerPool(Settings settings) : settings_(std::move(settings)) {
+  for (int k = 0; k < std::max(settings_.size, 1); ++k) {
+    idle_.push_back(std::make_unique<ChildProcess>(settings_.job));
+  }
+}
+
+std::string WorkerPool::run(std::string_view text) {
+  const auto start = Deadline::Clock::now();
+  Worker worker = take();
+  ChildProcess::Reply reply;
+  std::exception_ptr failure;
+  try {
+    reply = ask(*worker, text);
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  {
+    const std::scoped_lock lock(mutex_);
+    --busy_;
+    computing_.erase(worker.get());
+  }
+  if (failure) {
+    worker.reset();
+    worker = started();
+    count("remplacés");
+  }
+  put_back(std::move(worker));
+  {
+    const std::scoped_lock lock(mutex_);
+    last_duration_ = std::chrono::duration<double>(Deadline::Clock::now() - start).count();
+  }
+  if (failure) std::rethrow_exception(failure);
+  if (reply.failed) throw CalcError("erreur serveur : " + reply.text);
+  count("calculs");
+  return std::move(reply.text);
+}
+
+WorkerPool::Worker WorkerPool::take() {
+  std::unique_lock lock(mutex_);
+  if (!changed_.wait_until(lock, Deadline(settings_.max_wait).moment(),
+                           [&] { return closed_ || !idle_.empty(); })) {
+    ++stats_["occupé"];
+    throw CalcError(
+        texts::format("serveur occupé (%d calculs en cours) : réessayez dans un instant",
+                      {std::to_string(std::max(settings_.size, 1))}));
+  }
+  if (closed_) throw CalcError(unavailable);
+  Worker worker = std::move(idle_.front());
+  idle_.pop_front();
+  if (!worker) worker = started();
+  if (!worker) {
+    idle_.push_back(nullptr);
+    changed_.notify_one();
+    throw CalcError(unavailable);
+  }
+  ++busy_;
+  computing_.insert(worker.get());
+  return worker;
+}
+
+ChildProcess::Reply WorkerPool::ask(ChildProcess& worker, std::string_view text) {
+  if (!worker.alive()) throw CalcError(unavailable);
+  try {
+    if (!worker.send(text, Deadline(handover_seconds))) throw CalcError(unavailable);
+    if (auto reply = worker.receive(Deadline(settings_.max_calc))) return std::move(*reply);
+  } catch (const ChildStopped&) {
+    throw CalcError("le processus de calcul s'est arrêté (mémoire insuffisante ?) : réessayez");
+  }
+  count("durée dépassée");
+  throw CalcError(texts::format(
+      "durée maximale de calcul dépassée (%d s) : réduisez la taille de l'étude (durée "
+      "simulée, nombre de pas, profils)",
+      {std::to_string(numbers::truncate(settings_.max_calc).value_or(0))}));
+}
+
+// None when the system refuses; the next request that gets this place tries again.
+WorkerPool::Worker WorkerPool::started() const {
+  try {
+    return std::make_unique<ChildProcess>(settings_.job);
+  } catch (const std::exception& failure) {
+    console::report(std::string("processus de calcul : ") + failure.what());
+    return nullptr;
+  }
+}
+
+void WorkerPool::put_back(Worker worker) {
+  const std::scoped_lock lock(mutex_);
+  if (closed_) return;
+  idle_.push_back(std::move(worker));
+  changed_.notify_one();
+}
+
+void WorkerPool::close() {
+  std::deque<Worker> ending;
+  const std::scoped_lock lock(mutex_);
+  closed_ = true;
+  for (const ChildProcess* worker : computing_) worker->kill();
+  ending.swap(idle_);
+  changed_.notify_all();
+}
+
+void WorkerPool::count(const std::string& event) {
+  const std::scoped_lock lock(mutex_);
+  ++stats_[event];
+}
+
+int WorkerPool::busy() const {
+  const std::scoped_lock lock(mutex_);
+  return busy_;
+}
+
+OrderedMap<std::string, int> WorkerPool::stats() const {
+  const std::scoped_lock lock(mutex_);
+  return stats_;
+}
+
+std::optional<double> WorkerPool::last_duration() const {
+  const std::scoped_lock lock(mutex_);
+  return last_duration_;
+}
