@@ -1,0 +1,63 @@
+#include "platform/files.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+#include <vector>
+
+#include "folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const auto append = [](const std::string& content) { return content + "line\n"; };
+
+TEST(Files, EditsAtTheSameTimeLoseNothingAndAreSeenWhole) {
+  const Folder folder;
+  const std::string path = folder / "keys";
+  files::edit(path, files::Missing::is_created, append);
+  std::atomic<bool> done = false;
+  std::thread reader([&] {
+    while (!done) {
+      const std::string content = files::read(path);
+      EXPECT_TRUE(content.ends_with("line\n"));
+    }
+  });
+  std::vector<std::thread> writers;
+  for (int k = 0; k < 8; ++k) {
+    writers.emplace_back([&] {
+      for (int n = 0; n < 10; ++n) files::edit(path, files::Missing::fails, append);
+    });
+  }
+  for (std::thread& writer : writers) writer.join();
+  done = true;
+  reader.join();
+  EXPECT_EQ(std::ranges::count(files::read(path), '\n'), 81);
+}
+
+TEST(Files, TheFileKeepsItsModeAndItsPlace) {
+  const Folder folder;
+  const std::string path = folder / "keys", link = folder / "link";
+  EXPECT_THROW(files::edit(path, files::Missing::fails, append), std::system_error);
+  files::edit(path, files::Missing::is_created, append);
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
+  fs::permissions(path, fs::perms(0640));
+  fs::create_symlink("keys", link);
+  files::edit(link, files::Missing::fails, append);
+  EXPECT_TRUE(fs::is_symlink(link));
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
+  EXPECT_EQ(files::read(path), "line\nline\n");
+  // An edit that fails leaves no trace.
+  EXPECT_THROW(files::edit(path, files::Missing::fails,
+                           [](const std::string&) -> std::string { throw std::bad_alloc(); }),
+               std::bad_alloc);
+  EXPECT_EQ(files::read(path), "line\nline\n");
+  EXPECT_EQ(std::distance(fs::directory_iterator(path.substr(0, path.rfind('/'))), {}), 2);
+}
+
+}  // namespace
