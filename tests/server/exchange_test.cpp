@@ -1,0 +1,113 @@
+#include "server/exchange.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "client.h"
+#include "folder.h"
+#include "server/quendrix_server.h"
+#include "server/workers.h"
+
+namespace {
+
+std::string error(const std::string& message) { return short_answer("error", message); }
+
+// A server that sends every request back.
+class ExchangeTest : public testing::Test {
+ protected:
+  ExchangeTest() {
+    server_.service.calculate = [](std::string_view text) { return std::string(text); };
+    thread_ = std::thread([this] { server_.serve(); });
+  }
+  ~ExchangeTest() override {
+    server_.stop();
+    thread_.join();
+  }
+
+  std::string ask(std::string_view request) { return ::ask(server_.port(), request); }
+
+  QuendrixServer server_{"127.0.0.1", 0};
+  std::thread thread_;
+};
+
+TEST_F(ExchangeTest, ARequestIsCompleteWithItsLastTagOrWhenTheClientEnds) {
+  EXPECT_EQ(ask("<dipoles></dipoles>\n"), "<dipoles></dipoles>\n");
+  EXPECT_EQ(ask("a\xe9z</dipoles>"), "a\uFFFDz</dipoles>");
+
+  Client slow(server_.port());
+  for (const char c : std::string_view("<dipoles></dipoles>")) slow.send({&c, 1});
+  EXPECT_EQ(slow.receive(), "<dipoles></dipoles>");
+
+  Client study(server_.port());
+  study.send("<solve>study</solve>");
+  study.end_sending();
+  EXPECT_EQ(study.receive(), "<solve>study</solve>");
+}
+
+TEST_F(ExchangeTest, AConnectionWithoutContentGetsNoAnswer) {
+  for (const char* text : {"", " \r\n\t"}) {
+    Client client(server_.port());
+    client.send(text);
+    client.end_sending();
+    EXPECT_EQ(client.receive(), "");
+  }
+}
+
+TEST_F(ExchangeTest, TheLargestRequestAndTheNext) {
+  constexpr std::size_t limit = 20'971'520;
+  std::string request = std::string(limit - 10, 'x') + "</dipoles>";
+  EXPECT_EQ(ask(request), request);
+  EXPECT_EQ(ask('x' + request), error("requête trop volumineuse"));
+  // The refusal arrives although the client sends on.
+  EXPECT_EQ(ask(std::string(2 * limit, 'x')), error("requête trop volumineuse"));
+}
+
+TEST_F(ExchangeTest, EveryFailureIsAnAnswer) {
+  server_.service.calculate = [](std::string_view text) -> std::string {
+    if (text.starts_with("busy")) throw CalcError("serveur occupé & plein");
+    throw std::bad_alloc();
+  };
+  EXPECT_EQ(ask("busy</dipoles>"), error("serveur occupé & plein"));
+  EXPECT_TRUE(
+      ask("other</dipoles>").starts_with("<status>error</status>\n<message>erreur serveur"));
+}
+
+TEST_F(ExchangeTest, AccessRights) {
+  const Folder folder;
+  const std::string file = folder / "keys";
+  const std::string key = access_keys::new_key(file, "Réseau Nord", "2999-12-31");
+  const std::string revoked = access_keys::new_key(file, "Sud", "");
+  access_keys::set_active(file, "Sud", false);
+  const std::string missing =
+      "clé d'accès absente : renseignez-la dans Simulation › Paramètres du calcul et du serveur";
+  const std::string stranger = "accès refusé : ce serveur est réservé à Quendrix";
+  const std::string reachable = "serveur Quendrix 2.0.0 joignable";
+
+  struct Case {
+    const char* session_token;
+    bool needs_key;
+    std::string key, expected;
+  };
+  for (const Case& c : {Case{"", false, "", short_answer("ok", reachable + " (accès libre)")},
+                        {"token", false, "token", short_answer("ok", reachable + " (accès libre)")},
+                        {"token", false, "", error(stranger)},
+                        {"token", false, "tokem", error(stranger)},
+                        {"token", true, key, error(stranger)},
+                        {"", true, "", error(missing)},
+                        {"", true, "x", error("clé d'accès invalide")},
+                        {"", true, revoked, error("clé d'accès révoquée (Sud)")},
+                        {"", true, key,
+                         short_answer("ok", reachable + " ; clé valide : Réseau Nord, expire le "
+                                                        "2999-12-31")}}) {
+    server_.service.session_token = c.session_token;
+    server_.service.access_keys = c.needs_key ? std::make_unique<AccessKeys>(file) : nullptr;
+    const std::string element = c.key.empty() ? "" : "<api-key> " + c.key + "\n</api-key>";
+    EXPECT_EQ(ask("<dipoles></dipoles>" + element + "<ping/>"), c.expected);
+    // The calculation sees neither a refused request nor the key of an accepted one.
+    const std::string answer = ask(element + "<dipoles></dipoles>");
+    EXPECT_EQ(answer, c.expected.starts_with("<status>ok") ? "<dipoles></dipoles>" : c.expected);
+  }
+}
+
+}  // namespace

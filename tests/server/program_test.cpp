@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <array>
+#include <cstdio>
+#include <filesystem>
+
+#include "client.h"
+#include "folder.h"
+#include "server/command_line.h"
+
+namespace {
+
+// The program as a user starts it.
+class Program {
+ public:
+  explicit Program(const std::string& arguments) {
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    output_ = popen(("echo $$; exec " + self + " program " + arguments + " 2>&1").c_str(), "re");
+    id_ = std::stoi(line());
+  }
+  ~Program() {
+    if (output_) end();
+  }
+
+  std::string line() {
+    std::array<char, 1000> text;
+    return fgets(text.data(), text.size(), output_) ? text.data() : "";
+  }
+  std::string rest() {
+    std::string all;
+    for (std::string next = line(); !next.empty(); next = line()) all += next;
+    return all;
+  }
+  void signal(int number) const { kill(id_, number); }
+  /// Waits for the end; the exit status.
+  int end() { return WEXITSTATUS(pclose(std::exchange(output_, nullptr))); }
+
+ private:
+  FILE* output_ = nullptr;
+  int id_ = 0;
+};
+
+int port_in(const std::string& banner) {
+  return std::stoi(banner.substr(banner.find(" port ") + 6));
+}
+
+TEST(CommandLine, Defaults) {
+  const Options options = command_line::parse({});
+  EXPECT_EQ(options.port, 8500);
+  EXPECT_FALSE(options.workers || options.manages_keys());
+  EXPECT_EQ(command_line::parse({"--workers", "-1", "--max-calc-seconds=12.5"}).workers, -1);
+}
+
+TEST(CommandLine, WhatMakesNoSenseIsRefused) {
+  using Arguments = std::vector<std::string>;
+  for (const Arguments& arguments : {Arguments{"--port", "70000"},
+                                     {"--port", "8e3"},
+                                     {"--port"},
+                                     {"--file", "--demo"},
+                                     {"--demo=1"},
+                                     {"--workers", "4x"},
+                                     {"--max-calc-seconds", "nan"},
+                                     {"request.xml"},
+                                     {"--unknown"},
+                                     {"--new-key", "Nord", "--demo"},
+                                     {"--list-keys", "--keys", ""}}) {
+    EXPECT_THROW(command_line::parse(arguments), UsageError) << arguments[0];
+  }
+}
+
+TEST(Program, ManagesKeys) {
+  const Folder folder;
+  const std::string keys = "--keys " + folder / "keys";
+  Program create(keys + " --new-key 'Régie Est' --expires 2999-12-31 --revoke 'Régie Est' --demo");
+  const std::string text = create.rest();
+  EXPECT_TRUE(text.starts_with("Clé créée pour « Régie Est » (expire le 2999-12-31) :\n\n    "));
+  EXPECT_TRUE(text.ends_with("(seule son empreinte l'est).\n1 clé(s) révoquée(s)\n")) << text;
+  EXPECT_EQ(create.end(), 0);
+  Program list(keys + " --list-keys");
+  EXPECT_TRUE(
+      list.line().starts_with("Régie Est                                expire : "
+                              "2999-12-31 révoquée  "));
+  EXPECT_EQ(Program(keys + " --new-key A --expires demain").end(), 1);
+  EXPECT_EQ(Program("--new-key A").end(), 2);
+}
+
+TEST(Program, ComputesTheDemonstration) {
+  Program program("--demo --file /missing");
+  EXPECT_TRUE(program.line().starts_with("itérations : "));
+  EXPECT_TRUE(program.line().starts_with("[1, 'SlackBus', 10.25, "));
+  EXPECT_TRUE(program.rest().ends_with("\nend\n\n"));
+  EXPECT_EQ(program.end(), 0);
+  EXPECT_EQ(Program("--file /missing").end(), 1);
+}
+
+TEST(Program, ServesUntilItIsStopped) {
+  struct Case {
+    std::string options, banner;
+    int signal, status;
+  };
+  for (const Case& c : {Case{"--workers 2 --max-calc-seconds 12.5",
+                             "2 processus de calcul, 12.5 s max par calcul) ...\n", SIGINT, 130},
+                        {"--workers 0", "calcul dans les threads) ...\n", SIGTERM, 143}}) {
+    Program program("--host 127.0.0.1 --port 0 " + c.options);
+    const std::string banner = program.line();
+    EXPECT_TRUE(banner.ends_with("(sans chiffrement, accès libre, " + c.banner)) << banner;
+    const std::string answer =
+        ask(port_in(banner), "<solve>linearSystem</solve><dipoles></dipoles>");
+    EXPECT_TRUE(answer.starts_with("<status>") && answer.ends_with("end\n"));
+    program.signal(SIGHUP);
+    EXPECT_TRUE(ask(port_in(banner), "<ping/>").starts_with("<status>ok"));
+    program.signal(c.signal);
+    // The end of the output comes once no process holds it any more, calculation processes
+    // included.
+    program.rest();
+    EXPECT_EQ(program.end(), c.status);
+  }
+}
+
+TEST(Program, TheSessionTokenIsNotInherited) {
+  setenv("QNDX_SESSION_TOKEN", "s3cret", 1);
+  Program program("--host 127.0.0.1 --port 0 --workers 1");
+  unsetenv("QNDX_SESSION_TOKEN");
+  const int port = port_in(program.line());
+  EXPECT_TRUE(ask(port, "<ping/>").starts_with("<status>error"));
+  EXPECT_TRUE(ask(port, "<api-key>s3cret</api-key><ping/>").starts_with("<status>ok"));
+  program.signal(SIGKILL);
+  program.rest();  // ends although nobody told the calculation process
+}
+
+}  // namespace

@@ -1,0 +1,99 @@
+#include "server/workers.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace {
+
+const char* const stopped =
+    "le processus de calcul s'est arrêté (mémoire insuffisante ?) : réessayez";
+const char* const unavailable = "processus de calcul indisponible : réessayez";
+
+// The answer, or the message of a CalcError.
+std::string result(WorkerPool& pool, const std::string& order) {
+  try {
+    return pool.run(order);
+  } catch (const CalcError& error) {
+    return error.what();
+  }
+}
+
+void wait_until_busy(const WorkerPool& pool, int count) {
+  while (pool.busy() < count) std::this_thread::yield();
+}
+
+TEST(WorkerPool, AFailedCalculationKeepsItsProcess) {
+  WorkerPool pool({.size = 0, .job = "obey"});
+  const std::string id = result(pool, "pid");
+  EXPECT_EQ(result(pool, "fail no such bus"), "erreur serveur : no such bus");
+  EXPECT_EQ(result(pool, "pid"), id);
+  EXPECT_EQ(pool.stats().at("calculs"), 2);
+  EXPECT_EQ(pool.stats().at("remplacés"), 0);
+}
+
+TEST(WorkerPool, LostProcessesAreReplaced) {
+  WorkerPool pool({.size = 1, .max_calc = 1.9, .job = "obey"});
+  EXPECT_EQ(result(pool, "die"), stopped);
+  EXPECT_EQ(result(pool, "hang"),
+            "durée maximale de calcul dépassée (1 s) : réduisez la taille de l'étude (durée "
+            "simulée, nombre de pas, profils)");
+  kill(std::stoi(result(pool, "pid")), SIGKILL);
+  usleep(100'000);
+  EXPECT_EQ(result(pool, "say a"), unavailable);
+  EXPECT_EQ(result(pool, "say a"), "a");
+  EXPECT_EQ(pool.stats().at("durée dépassée"), 1);
+  EXPECT_EQ(pool.stats().at("remplacés"), 3);
+}
+
+TEST(WorkerPool, ABusyPoolRefusesAndAClosedOneEndsItsCalculations) {
+  WorkerPool pool({.size = 2, .max_wait = 0.05, .job = "obey"});
+  std::vector<std::thread> clients;
+  for (int k = 0; k < 2; ++k) {
+    clients.emplace_back([&] { EXPECT_EQ(result(pool, "hang"), stopped); });
+  }
+  wait_until_busy(pool, 2);
+  EXPECT_EQ(result(pool, "say a"),
+            "serveur occupé (2 calculs en cours) : réessayez dans un instant");
+  EXPECT_EQ(pool.stats().at("occupé"), 1);
+  EXPECT_FALSE(pool.last_duration());
+  pool.close();
+  for (std::thread& client : clients) client.join();
+  EXPECT_EQ(result(pool, "say a"), unavailable);
+}
+
+TEST(WorkerPool, KilledProcessesAreReplacedWhileOthersAreServed) {
+  constexpr int size = 4;
+  WorkerPool pool({.size = size, .job = "obey"});
+  std::atomic<int> answered = 0;
+  std::vector<std::thread> clients;
+  for (int k = 0; k < 2 * size; ++k) {
+    clients.emplace_back([&, k] {
+      const std::string name = std::to_string(k);
+      for (int n = 0; n < 50; ++n) {
+        const std::string answer = result(pool, "say " + name);
+        EXPECT_TRUE(answer == name || answer == stopped || answer == unavailable) << answer;
+        answered += answer == name;
+      }
+    });
+  }
+  for (int k = 0; k < 10; ++k) {
+    const std::string id = result(pool, "pid");
+    if (id != stopped && id != unavailable) kill(std::stoi(id), SIGKILL);
+  }
+  for (std::thread& client : clients) client.join();
+  EXPECT_GE(answered, 2 * size * 50 - 20);
+  // One round may still meet killed processes; then all are there again.
+  for (int k = 0; k < size; ++k) result(pool, "pid");
+  std::set<std::string> processes;
+  for (int k = 0; k < size; ++k) processes.insert(result(pool, "pid"));
+  EXPECT_EQ(processes.size(), size);
+  EXPECT_FALSE(processes.contains(unavailable));
+}
+
+}  // namespace
