@@ -7,6 +7,7 @@
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/error.h"
+#include "bridge/study.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
@@ -17,8 +18,11 @@
 
 namespace {
 
-// Computes a network that is ready for it. Results of the elements go onto the network's dipoles.
-using Calculation = Outcome (*)(Network&, const Request&);
+// What a problem type runs. Results of the elements go onto the network's dipoles.
+struct Calculation {
+  Outcome (*run)(Network&, const Request&);
+  bool on_drawing = true;  // else the request needs no dipoles, and the network is empty
+};
 
 Outcome linear_system(Network& network, const Request&) {
   network.potentials();
@@ -40,9 +44,14 @@ Outcome load_flow(Network& network, const Request& request) {
   return {};
 }
 
+Outcome json_study(Network& network, const Request& request) {
+  return {.sections = solve_study(request, network.problemType)};
+}
+
 const OrderedMap<std::string_view, Calculation> calculations = {
-    {"linearSystem", linear_system},
-    {"loadFlow", load_flow},
+    {"linearSystem", {linear_system}}, {"loadFlow", {load_flow}},
+    {"study", {json_study, false}},    {"emt", {json_study, false}},
+    {"sizing", {json_study, false}},
 };
 
 void set_base_voltage(Network& network, const Request& request) {
@@ -54,20 +63,26 @@ void set_base_voltage(Network& network, const Request& request) {
   if (volts != 0) network.Ubase = volts / 1000.0;
 }
 
-Outcome calculate(Network& network, const Request& request) {
+// Builds what the request draws, with its equipment in the initial state. Returns why it cannot be
+// computed, or the empty text.
+std::string build_network(Network& network, const Request& request) {
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
   set_base_voltage(network, request);
   create_network(network, request);
   regulation::normalize(network);
-  const std::string& problem_type = network.problemType;
-  const std::string error =
-      setNetworkFrequency(network, problem_type, request.header("grid-frequency"));
-  if (!error.empty()) return {.error = error};
-  const Calculation* calculation = calculations.find(problem_type);
-  if (!calculation) {
-    return {.error = texts::format("calcul \"%s\" non implémenté", {problem_type})};
+  return setNetworkFrequency(network, network.problemType, request.header("grid-frequency"));
+}
+
+Outcome calculate(Network& network, const Request& request) {
+  const Calculation* calculation = calculations.find(network.problemType);
+  if (!calculation || calculation->on_drawing) {
+    const std::string error = build_network(network, request);
+    if (!error.empty()) return {.error = error};
   }
-  return (*calculation)(network, request);
+  if (!calculation) {
+    return {.error = texts::format("calcul \"%s\" non implémenté", {network.problemType})};
+  }
+  return calculation->run(network, request);
 }
 
 // Tells the operator of a failure, and returns what the client reads of it.
