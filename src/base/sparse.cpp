@@ -1,5 +1,6 @@
 #include "base/sparse.h"
 
+#include <suitesparse/amd.h>
 #include <suitesparse/klu.h>
 
 #include <algorithm>
@@ -47,6 +48,14 @@ template <class T>
 T SparseMatrix<T>::at(int row, int column) const {
   const auto found = place(row, column);
   return found ? values[*found] : T{};
+}
+
+std::vector<int> minimum_degree_order(const std::vector<int>& starts,
+                                      const std::vector<int>& rows) {
+  std::vector<int> order(starts.size() - 1);
+  amd_order(static_cast<int>(order.size()), starts.data(), rows.data(), order.data(), nullptr,
+            nullptr);
+  return order;
 }
 
 namespace {

@@ -35,6 +35,9 @@ class SparseMatrix {
   std::vector<T> values;
 };
 
+/// An order of elimination that keeps the factors of a pattern sparse; diagonal pivots assumed.
+std::vector<int> minimum_degree_order(const std::vector<int>& starts, const std::vector<int>& rows);
+
 /// Solves sparse systems of one pattern: the pattern is analysed once, its values may change.
 template <class T>
 class SparseSolver {

@@ -14,7 +14,9 @@ void Network::stampAdmittances() {
   build_mutual_groups(equivalents);
 
   std::vector<Entry<Complex>> entries;
-  entries.reserve(4 * branches.size());
+  entries.reserve(numNodes + 4 * branches.size());
+  // The whole diagonal, so that a shunt never changes the pattern.
+  for (int node = 0; node < numNodes; ++node) entries.push_back({node, node, 0});
   std::vector<char> coupled(branches.size(), false);
   for (const MutualGroup& group : mutualGroups) {
     for (int i = 0; i < group.Y.size(); ++i) {

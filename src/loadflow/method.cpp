@@ -7,10 +7,28 @@
 
 namespace {
 
+// The admittance matrix per unit. The neutral, node 0, has no voltage.
+SparseMatrix<Complex> admittances(const Network& network) {
+  const SparseMatrix<Complex>& all = network.admittanceMatrix;
+  const double Zbase = network.Zbase();
+  SparseMatrix<Complex> Y;
+  Y.rows.reserve(all.rows.size());
+  Y.values.reserve(all.rows.size());
+  for (int column = 0; column < all.size(); ++column) {
+    for (int k = all.starts[column]; k < all.starts[column + 1]; ++k) {
+      if ((all.rows[k] == 0) != (column == 0)) continue;
+      Y.rows.push_back(all.rows[k]);
+      Y.values.push_back(all.values[k] * Zbase);
+    }
+    Y.starts.push_back(static_cast<int>(Y.rows.size()));
+  }
+  return Y;
+}
+
 Buses start_values(const Network& network) {
   Buses buses;
   BusTable table = network.busTable();
-  buses.Y = network.admittanceMatrixPU();
+  buses.Y = admittances(network);
   buses.pv_pq = table.nodes({BusKind::PV, BusKind::PQ});
   buses.pq = table.nodes({BusKind::PQ});
   const int n = network.numNodes;
@@ -33,7 +51,7 @@ bool all_joined_to_slack(const Buses& buses) {
   for (int column = 1; column < buses.Y.size(); ++column) {
     if (buses.kind[column] == BusKind::Slack) slack = column;
     for (int k = buses.Y.starts[column]; k < buses.Y.starts[column + 1]; ++k) {
-      if (buses.Y.rows[k] > 0) sections.join(buses.Y.rows[k], column);
+      sections.join(buses.Y.rows[k], column);
     }
   }
   for (const int node : buses.pv_pq) {

@@ -10,7 +10,7 @@
 /// The buses of a network per unit of Sbase and Ubase, indexed by node number. A load flow looks
 /// for the voltages at which the powers flow that are scheduled.
 struct Buses {
-  SparseMatrix<Complex> Y;
+  SparseMatrix<Complex> Y;  ///< without the neutral's admittances; holds its whole diagonal
   std::vector<BusKind> kind;
   std::vector<int> pv_pq;          ///< nodes whose angle is free, ascending
   std::vector<int> pq;             ///< nodes whose magnitude is free, ascending
