@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/block_solver.h"
 #include "base/dense.h"
 #include "base/sparse.h"
 
@@ -39,6 +40,54 @@ TEST(Sparse, TellsSingularAndIllConditionedMatrices) {
     ASSERT_TRUE(solver.factor(matrix));
     EXPECT_EQ(solver.condition_exceeds(1e14, matrix), exceeds) << smallest;
   }
+}
+
+std::vector<Pair> product(const SparseMatrix<double>& pattern, const std::vector<Block>& blocks,
+                          const std::vector<Pair>& x) {
+  std::vector<Pair> result(x.size());
+  for (int column = 0; column < pattern.size(); ++column) {
+    for (int k = pattern.starts[column]; k < pattern.starts[column + 1]; ++k) {
+      const Block& a = blocks[k];
+      result[pattern.rows[k]][0] += a[0] * x[column][0] + a[1] * x[column][1];
+      result[pattern.rows[k]][1] += a[2] * x[column][0] + a[3] * x[column][1];
+    }
+  }
+  return result;
+}
+
+TEST(Blocks, SolvesWithAndWithoutPivotsOnTheDiagonal) {
+  constexpr int size = 8;  // nodes in a ring with chords
+  std::vector<Entry<double>> entries;
+  for (int i = 0; i < size; ++i) {
+    entries.push_back({i, i, 0});
+    for (const int j : {(i + 1) % size, (i + 3) % size}) {
+      entries.insert(entries.end(), {{i, j, 0}, {j, i, 0}});
+    }
+  }
+  const SparseMatrix<double> pattern(size, entries);
+  std::vector<Pair> expected(size);
+  for (int k = 0; k < size; ++k) expected[k] = {k - 3.0, 1.0 / (k + 1)};
+  BlockSolver solver(pattern);
+  for (const Block& diagonal : {Block{20, 3, -4, 30}, Block{0, 0, 0, 0}, Block{1, 1, 1, 1}}) {
+    std::vector<Block> blocks;
+    for (int column = 0; column < size; ++column) {
+      for (int k = pattern.starts[column]; k < pattern.starts[column + 1]; ++k) {
+        const int row = pattern.rows[k];
+        blocks.push_back(row == column ? diagonal : Block{std::sin(k), 1, -1, std::cos(k)});
+      }
+    }
+    std::vector<Pair> x = product(pattern, blocks, expected);
+    ASSERT_TRUE(solver.solve(blocks, x));
+    for (int k = 0; k < size; ++k) {
+      EXPECT_NEAR(x[k][0], expected[k][0], 1e-9);
+      EXPECT_NEAR(x[k][1], expected[k][1], 1e-9);
+    }
+  }
+}
+
+TEST(Blocks, TellsASingularMatrix) {
+  std::vector<Pair> x = {{1, 1}};
+  EXPECT_FALSE(BlockSolver(SparseMatrix<double>(1, {{0, 0, 0}})).solve({{1, 2, 2, 4}}, x));
 }
 
 TEST(Dense, InverseAndConditionNumber) {

@@ -74,6 +74,7 @@ TEST(Solvers, SaadatThreeBuses) {
 /// 7 is a junction without an element.
 struct Ieee14 : Grid {
   std::vector<Dipole*> buses;
+  Dipole* transformer;
 
   Ieee14() {
     buses = {
@@ -104,7 +105,7 @@ struct Ieee14 : Grid {
     line(3, 4, {0.06701, 0.17103}, 0.0128);
     line(4, 5, {0.01335, 0.04211});
     line(4, 7, {0, 0.20912}, 0, 0.978);
-    line(4, 9, {0, 0.55618}, 0, 0.969);
+    transformer = &line(4, 9, {0, 0.55618}, 0, 0.969);
     line(5, 6, {0, 0.25202}, 0, 0.932);
     line(6, 11, {0.09498, 0.19890});
     line(6, 12, {0.12291, 0.25581});
@@ -135,6 +136,173 @@ TEST(Solvers, Ieee14Buses) {
     }
     EXPECT_NEAR(grid.buses[0]->Pgen, 232.4, 0.05);
   }
+}
+
+// A solver keeps the ordering and factors of its network; equipment that a regulation loop changes
+// between two runs must count all the same.
+TEST(Solvers, FurtherRunsSeeWhatChanged) {
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    const auto change = [](Ieee14& grid, int run) {
+      if (run >= 1) grid.transformer->extra["tapRatio"] = 1.02;
+      if (run >= 2) grid.busShunts[grid.buses[13]] = Complex(0, 0.1);
+      if (run >= 3) grid.buses[2]->setType("PQbus");
+      if (run >= 3) grid.buses[2]->Qgen = 30;
+      if (run >= 4) grid.buses[3]->Pload = 20;
+      if (run >= 5) grid.buses[2]->setType("PVbus");
+      if (run >= 5) grid.buses[2]->V = 10.2;
+    };
+    Ieee14 regulated;
+    const LoadFlow solver = method.solver(1e-9, {});
+    regulated.run(solver);
+    double last = 0;
+    for (int run = 1; run <= 5; ++run) {
+      change(regulated, run);
+      solver(regulated);
+      Ieee14 fresh;
+      change(fresh, run);
+      fresh.run(newton_raphson::solver(1e-9));
+      for (int k = 0; k < 14; ++k) {
+        if (!fresh.buses[k]) continue;
+        EXPECT_LT(std::abs(regulated.buses[k]->U - fresh.buses[k]->U), 1e-3);
+      }
+      EXPECT_NE(regulated.buses[0]->Qgen, last);
+      last = regulated.buses[0]->Qgen;
+    }
+  }
+}
+
+// What the generators give beyond the loads heats the lines.
+TEST(Solvers, PowersBalance) {
+  Ieee14 grid;
+  grid.run(newton_raphson::solver(1e-10));
+  double surplus = 0, losses = 0;
+  for (const Dipole* dipole : grid.networkComponents) {
+    surplus += dipole->Pgen - dipole->Pload;
+    if (dipole->kind() == Kind::Impedance) losses += 3 * dipole->R * std::norm(dipole->I) / 1e6;
+  }
+  EXPECT_GT(losses, 10);
+  EXPECT_NEAR(surplus, losses, 1e-6);
+}
+
+/// Slack and load joined by a lossless line of 0.1 per unit.
+struct TwoBuses : Grid {
+  Dipole& slack = on(1, kinds::SlackBus(*this, {.V = 10}));
+  Dipole& load = on(2, kinds::PQbus(*this, {.Pload = 200, .Qload = 100}));
+  Dipole& link = line(1, 2, Complex(0, 0.1));
+};
+
+// V^4 + (2 Q X - 1) V^2 + X^2 (P^2 + Q^2) = 0 and sin(angle) = -P X / V.
+TEST(Solvers, VoltageDropOfALoad) {
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    TwoBuses grid;
+    grid.run(method.solver(1e-10, method.cap));
+    const double V = std::sqrt((0.8 + std::sqrt(0.64 - 4 * 0.05)) / 2);
+    EXPECT_NEAR(grid.load.V, 10 * V, 1e-8);
+    EXPECT_NEAR(grid.load.phase, -std::asin(0.2 / V), 1e-9);
+    EXPECT_NEAR(grid.slack.Pgen, 200, 1e-7);
+  }
+}
+
+TEST(Solvers, TheCapAllowsItsLastCorrection) {
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    TwoBuses grid;
+    grid.run(method.solver(1e-6, {}));
+    const int needed = grid.iterations;
+    EXPECT_GT(needed, 2);
+    for (const int cap : {needed, needed - 1}) {
+      grid.load.phase = 0;
+      method.solver(1e-6, cap)(grid);
+      EXPECT_EQ(grid.converged, cap == needed);
+      EXPECT_EQ(grid.iterations, cap);
+      EXPECT_EQ(grid.errorMessage.empty(), cap == needed);
+    }
+  }
+}
+
+TEST(Solvers, NotConverged) {
+  struct Case {
+    const char* what;
+    double Pload;
+    const char* earlier_message;
+  };
+  for (const Case& c :
+       {Case{"more than the line can carry", 600, ""}, Case{"not a number", std::nan(""), ""},
+        Case{"a message that is already there", 600, "déjà là"}}) {
+    for (const Method& method : methods) {
+      SCOPED_TRACE(std::string(method.name) + ", " + c.what);
+      TwoBuses grid;
+      // The mismatch of this load is the last one.
+      grid.load.Qload = c.Pload;
+      grid.errorMessage = c.earlier_message;
+      grid.run(method.solver(1e-6, method.cap));
+      EXPECT_FALSE(grid.converged.value());
+      EXPECT_EQ(grid.iterations, method.cap);
+      EXPECT_EQ(grid.errorMessage, *c.earlier_message ? c.earlier_message : method.not_converged);
+    }
+  }
+}
+
+TEST(Solvers, SectionWithoutTheSlack) {
+  for (const Method& method : methods) {
+    for (const double Pload : {0.0, 1.0}) {
+      SCOPED_TRACE(method.name);
+      TwoBuses grid;
+      Dipole& cut_off = grid.on(3, kinds::PQbus(grid, {.Pload = Pload}));
+      grid.on(4, kinds::PQbus(grid));
+      grid.line(3, 4, Complex(0.1, 0.1));
+      grid.line(2, 3, Complex(INF, 0));  // an open switch
+      grid.run(method.solver(1e-6, method.cap));
+      EXPECT_FALSE(grid.converged.value());
+      EXPECT_EQ(grid.errorMessage, method.singular ? method.singular : method.not_converged);
+      EXPECT_EQ(grid.iterations, method.singular ? 1 : method.cap);
+      if (method.singular) {
+        EXPECT_EQ(cut_off.V, 10);
+      }
+    }
+  }
+}
+
+TEST(Solvers, NothingToSolve) {
+  for (const Method& method : methods) {
+    Grid grid;
+    Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.on(1, kinds::Admittance(grid, Complex(0.5, 0)));
+    grid.run(method.solver(1e-6, method.cap));
+    EXPECT_TRUE(grid.converged.value());
+    EXPECT_EQ(grid.iterations, 0);
+    EXPECT_NEAR(slack.Pgen, 50, 1e-9);
+  }
+}
+
+// The ratio belongs to the terminal portIn, whichever way the transformer is drawn.
+TEST(Solvers, UnloadedTransformer) {
+  for (const bool from_slack : {true, false}) {
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    Dipole& far = grid.on(2, kinds::PQbus(grid));
+    Dipole& transformer = from_slack ? grid.line(1, 2, Complex(0, 0.1), 0, 1.05)
+                                     : grid.line(2, 1, Complex(0, 0.1), 0, 1.05);
+    transformer.extra["phaseShift"] = 30.0;
+    grid.run(newton_raphson::solver(1e-12));
+    expect_voltage(far, from_slack ? 1 / 1.05 : 1.05, from_slack ? -30 : 30, 1e-9);
+  }
+}
+
+// The shunt cancels the susceptances of the lines at the load: the equation of its magnitude is
+// singular, those of the angles are not, and lead to 0.2 rad.
+TEST(FastDecoupled, SingularMagnitudesLeaveTheCorrectedAngles) {
+  TwoBuses grid;
+  grid.on(3, kinds::PVbus(grid, {.V = 10}));
+  grid.line(2, 3, Complex(0, 0.1));
+  grid.on(2, kinds::Admittance(grid, Complex(0, 20)));
+  grid.run(fast_decoupled::solver(1e-6));
+  EXPECT_EQ(grid.errorMessage, "matrice B' ou B'' singulière");
+  EXPECT_EQ(grid.iterations, 1);
+  EXPECT_EQ(grid.load.V, 10);
+  EXPECT_NEAR(grid.load.phase, 0.2, 1e-12);
 }
 
 }  // namespace
