@@ -42,6 +42,7 @@ struct FaultValues {
   std::array<Complex, 3> U;     ///< phase voltages, V
   std::array<Complex, 3> Iseq;  ///< sequence currents, A
   int ref = 0;                  ///< index of the reported phase
+  double ratio = 1;             ///< of its ideal transformer, as the fault was computed with it
 };
 
 /// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and

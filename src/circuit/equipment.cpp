@@ -43,4 +43,27 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
   return std::string(prefix) + std::to_string(dipole.Id);
 }
 
+std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key) {
+  const Value* value = dipole.extra.find(key);
+  if (!value) return std::nullopt;
+  if (const auto* list = value->get_if<Value::Numbers>(); list && list->size() >= 2) {
+    return std::pair{(*list)[0], (*list)[1]};
+  }
+  const auto* text = value->get_if<std::string>();
+  if (!text) return std::nullopt;
+  std::string plain = *text;
+  std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
+  const auto pieces = texts::split(plain, ',');
+  if (pieces.size() < 2) return std::nullopt;
+  const auto first = numbers::parse(pieces[0]);
+  const auto second = numbers::parse(pieces[1]);
+  if (!first || !second) return std::nullopt;
+  return std::pair{*first, *second};
+}
+
+std::string name_key(std::string_view name) {
+  const auto number = numbers::parse(name);
+  return number && !std::isnan(*number) ? numbers::shortest(*number + 0.0) : std::string(name);
+}
+
 }  // namespace equipment

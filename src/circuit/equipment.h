@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "circuit/dipole.h"
 
@@ -27,5 +29,12 @@ std::string trimmed_word(const Dipole& dipole, std::string_view key);
 
 /// Name of the equipment in messages: that of its dipole, or for an unnamed one the prefix and Id.
 std::string label(const Dipole& dipole, std::string_view prefix);
+
+/// The first two numbers of a list, or of a text such as "0.1, 0.4" with or without brackets.
+std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key);
+
+/// A name as it is compared: those that read as numbers are the same when the numbers are (7, 7.0
+/// and "7").
+std::string name_key(std::string_view name);
 
 }  // namespace equipment

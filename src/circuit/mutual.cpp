@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/equipment.h"
 
 namespace mutual {
 namespace {
@@ -24,12 +25,6 @@ struct Place {
   int sense = 0;
 };
 
-// Names that read as numbers are the same when the numbers are: 7, 7.0 and "7".
-std::string line_key(const std::string& name) {
-  const auto number = numbers::parse(name);
-  return number && !std::isnan(*number) ? numbers::shortest(*number + 0.0) : name;
-}
-
 double overlap(std::pair<double, double> a, std::pair<double, double> b) {
   return std::min(a.second, b.second) - std::max(a.first, b.first);
 }
@@ -42,7 +37,7 @@ class Resolver {
     for (const Dipole* dipole : network.networkComponents) {
       const Value* name = dipole->extra.find("lineId");
       if (!name) continue;
-      const std::string key = line_key(name->text());
+      const std::string key = equipment::name_key(name->text());
       Line& line = lines_[key];
       if (line.sections.empty()) line.name = name->text();
       line.sections.push_back({dipole, span(*dipole)});
@@ -57,7 +52,7 @@ class Resolver {
   std::vector<MutualPair> resolve() {
     std::set<std::pair<std::string, std::string>> seen;
     for (const auto& [key, coupling] : couplings_) {
-      const std::string other_key = line_key(coupling.line);
+      const std::string other_key = equipment::name_key(coupling.line);
       // The first item that couples two lines decides.
       if (key == other_key || !seen.insert(std::minmax(key, other_key)).second) continue;
       const Line& line = lines_.at(key);
@@ -153,23 +148,9 @@ class Resolver {
 }  // namespace
 
 std::pair<double, double> span(const Dipole& section) {
-  constexpr std::pair<double, double> whole{0, 1};
-  const Value* value = section.extra.find("lineSpan");
-  if (!value) return whole;
-  std::optional<double> a, b;
-  if (const auto* list = value->get_if<Value::Numbers>(); list && list->size() >= 2) {
-    a = (*list)[0];
-    b = (*list)[1];
-  } else if (const auto* text = value->get_if<std::string>()) {
-    std::string plain = *text;
-    std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
-    const auto pieces = texts::split(plain, ',');
-    if (pieces.size() < 2) return whole;
-    a = numbers::parse(pieces[0]);
-    b = numbers::parse(pieces[1]);
-  }
-  if (!a || !b) return whole;
-  return *a <= *b ? std::pair{*a, *b} : std::pair{*b, *a};
+  const auto ends = equipment::pair(section, "lineSpan");
+  if (!ends) return {0, 1};
+  return std::minmax(ends->first, ends->second);
 }
 
 std::vector<Coupling> parse_specs(std::string_view text) {

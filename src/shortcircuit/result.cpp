@@ -10,14 +10,27 @@ std::array<Complex, 3> phases(const std::array<Complex, 3>& sequences) {
           zero + a * positive + a2 * negative};
 }
 
-Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const {
-  const auto value = [port](const PortValues& values, Complex otherwise) {
-    const auto found = values.find(port);
-    return found == values.end() ? otherwise : found->second;
-  };
+namespace {
+
+Complex value(const ShortCircuitResult::PortValues& values, std::int64_t port, Complex otherwise) {
+  const auto found = values.find(port);
+  return found == values.end() ? otherwise : found->second;
+}
+
+}  // namespace
+
+Complex ShortCircuitResult::voltage_before(std::int64_t port) const {
   // A port that the calculation did not reach keeps the voltage of the source.
-  const Complex before = sequence == 1   ? value(port_E, E)
-                         : sequence == 0 ? value(port_shift, 0)
+  return value(port_E, port, E);
+}
+
+Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const {
+  const Complex before = sequence == 1   ? voltage_before(port)
+                         : sequence == 0 ? value(port_shift, port, 0)
                                          : 0;
-  return before - I.at(sequence) * value(port_v.at(sequence), 0);
+  return before - I.at(sequence) * value(port_v.at(sequence), port, 0);
+}
+
+std::array<Complex, 3> ShortCircuitResult::phase_voltages(std::int64_t port) const {
+  return phases({port_voltage(port, 0), port_voltage(port, 1), port_voltage(port, 2)});
 }

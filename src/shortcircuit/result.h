@@ -55,6 +55,10 @@ struct ShortCircuitResult {
 
   /// Sequence voltage of a port during the fault.
   Complex port_voltage(std::int64_t port, int sequence) const;
+  /// The same as phase voltages to earth.
+  std::array<Complex, 3> phase_voltages(std::int64_t port) const;
+  /// Voltage of phase a before the fault.
+  Complex voltage_before(std::int64_t port) const;
 };
 
 /// Values of the elements during the fault, by dipole Id.

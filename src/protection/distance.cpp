@@ -1,0 +1,97 @@
+#include "circuit/equipment.h"
+#include "protection/functions.h"
+
+namespace protection {
+namespace {
+
+std::optional<Complex> impedance(const Dipole& settings, std::string_view key) {
+  const auto R_X = equipment::pair(settings, key);
+  if (!R_X) return std::nullopt;
+  return Complex(R_X->first, R_X->second);
+}
+
+/// The loop that the fault closes, as the relay measures it.
+struct Loop {
+  Complex V, V_before, I;
+};
+
+Loop faulted_loop(const Fault& fault, const Port& place, const FaultValues& values, Complex k0) {
+  const auto V = fault.result.phase_voltages(place.Id);
+  const auto before = phases({0, fault.result.voltage_before(place.Id), 0});
+  const auto& I = values.I;
+  if (fault.result.type == "1ph") return {V[0], before[0], I[0] + k0 * (I[0] + I[1] + I[2])};
+  const int k = fault.result.type == "3ph" ? 0 : 1;  // loop a-b, or b-c of a two-phase fault
+  return {V[k] - V[k + 1], before[k] - before[k + 1], I[k] - I[k + 1]};
+}
+
+struct Zone {
+  int number;
+  Complex Z;  ///< reach, ohm
+  double delay;
+};
+
+std::vector<Zone> zones(const Dipole& settings, Complex z1) {
+  struct Row {
+    std::string_view reach, delay;
+    double usual_reach, usual_delay;
+  };
+  constexpr Row rows[] = {
+      {"dZ1pct", "dT1", 80, 0}, {"dZ2pct", "dT2", 120, 0.3}, {"dZ3pct", "dT3", 200, 1}};
+  std::vector<Zone> zones;
+  for (int k = 0; k < 3; ++k) {
+    const auto& [reach, delay, usual_reach, usual_delay] = rows[k];
+    const double percent = equipment::number(settings, reach, usual_reach);
+    if (percent <= 0) continue;
+    zones.push_back({k + 1, z1 * percent / 100.0, equipment::number(settings, delay, usual_delay)});
+  }
+  return zones;
+}
+
+// Mho circle: its diameter runs from the relay to the reach, so that it sees forward only.
+bool holds(const Zone& zone, Complex Z) {
+  return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
+}
+
+const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, Complex Z) {
+  if (zones.empty()) return nullptr;
+  // At the relay's own terminals the voltage that is left has no direction. The one before the
+  // fault has: a fault ahead draws its current through the sources behind the relay.
+  if (std::abs(Z) < 0.001 * std::abs(zones.front().Z)) {
+    const Complex direction = loop.V_before / loop.I * std::conj(zones.front().Z);
+    return direction.real() > 0 ? &zones.front() : nullptr;
+  }
+  for (const Zone& zone : zones) {
+    if (holds(zone, Z)) return &zone;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void distance(Device& device, const FaultValues& values, const Fault& fault,
+              std::vector<std::string>&) {
+  const Dipole& settings = *device.breaker;
+  const Complex z1 = impedance(settings, "dZ1").value_or(0);
+  const Complex z0 = impedance(settings, "dZ0").value_or(3.0 * z1);
+  if (!(std::abs(z1) >= 1e-12)) {
+    device.info = "dZ1 manquant";
+    return;
+  }
+  const Loop loop = faulted_loop(fault, settings.portIn, values, (z0 - z1) / (3.0 * z1));
+  if (!(std::abs(loop.I) > 1e-9)) return;
+  const Complex Z = loop.V / loop.I;
+  if (!is_finite(Z)) return;
+  device.Z = Z;
+  const double vtPrim = equipment::number(settings, "vtPrim", 0);  // kV
+  if (device.ct && vtPrim > 0) {
+    double vtSec = equipment::number(settings, "vtSec", 100);  // V
+    if (vtSec == 0) vtSec = 100;
+    device.Zsec = Z * (device.ct->ipn / device.ct->isn) / (vtPrim * 1000 / vtSec);
+  }
+  const std::vector<Zone> enabled = zones(settings, z1);
+  if (const Zone* zone = tripping_zone(enabled, loop, Z)) {
+    device.trip(zone->delay, "zone " + std::to_string(zone->number));
+  }
+}
+
+}  // namespace protection

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "circuit/network.h"
+#include "shortcircuit/result.h"
+
+namespace protection {
+
+/// What the devices of a network may look at when a fault has been computed. Read only, and built
+/// once for all of them.
+class Fault {
+ public:
+  using Dipoles = std::vector<const Dipole*>;
+
+  Fault(const Network& network, const ShortCircuitResult& computed, const FaultValuesById& values);
+
+  const ShortCircuitResult& result;
+
+  /// Currents of an element, or nullptr when the calculation has none for it.
+  const FaultValues* values(const Dipole& dipole) const;
+
+  /// Whether the fault is on the junction of the terminal.
+  bool is_at(const Port& terminal) const;
+
+  /// The sections of a line from its start to its end; empty when the network has no such line.
+  const Dipoles& line(std::string_view name) const { return group(lines_, name); }
+
+  /// The elements that make up a transformer: those that name it in trafoName, by Id, or else those
+  /// that have its name, in the order of the network.
+  const Dipoles& transformer(std::string_view name) const;
+
+ private:
+  using Groups = std::unordered_map<std::string, Dipoles>;
+  static const Dipoles& group(const Groups& groups, std::string_view name);
+
+  const FaultValuesById& values_;
+  const Port* place_ = nullptr;  ///< the faulted port
+  Groups lines_, transformers_, named_;
+};
+
+}  // namespace protection

@@ -1,0 +1,73 @@
+#include <algorithm>
+
+#include "base/texts.h"
+#include "circuit/equipment.h"
+#include "protection/functions.h"
+
+namespace protection {
+namespace {
+
+// The element whose current is compared: the one that carries the ratio, or else the first.
+const Dipole& ratio_element(const Fault::Dipoles& transformer) {
+  const auto found = std::find_if(transformer.begin(), transformer.end(), [](const Dipole* dipole) {
+    return dipole->extra.contains("tapRatio");
+  });
+  return found == transformer.end() ? *transformer.front() : **found;
+}
+
+bool is_internal(const Dipole& settings, const Fault::Dipoles& transformer, const Fault& fault) {
+  const std::string side = equipment::word(settings, "diffInternal", "none");
+  return (side == "in" && fault.is_at(transformer.front()->portIn)) ||
+         (side == "out" && fault.is_at(transformer.back()->portOut));
+}
+
+// Bias characteristic with two slopes that meet at the current diffIb.
+double threshold(const Dipole& settings, double Ibias) {
+  const double k1 = equipment::number(settings, "diffK1", 25) / 100;
+  const double k2 = equipment::number(settings, "diffK2", 50) / 100;
+  const double knee = equipment::number(settings, "diffIb", 1e9);
+  return std::max(equipment::number(settings, "diffId", 100),
+                  k1 * std::min(Ibias, knee) + k2 * std::max(0.0, Ibias - knee));
+}
+
+}  // namespace
+
+void transformer_differential(Device& device, const FaultValues&, const Fault& fault,
+                              std::vector<std::string>& warnings) {
+  const Dipole& settings = *device.breaker;
+  const std::string name = equipment::text(settings, "diffTrafo");
+  const Fault::Dipoles& transformer = fault.transformer(name);
+  const Dipole* element = transformer.empty() ? nullptr : &ratio_element(transformer);
+  const FaultValues* values = element ? fault.values(*element) : nullptr;
+  if (!values) {
+    warnings.push_back(
+        texts::format("protection différentielle %s : transformateur %s introuvable",
+                      {device.name, equipment::text(settings, "diffTrafo", "None")}));
+    return;
+  }
+  // The windings keep the zero-sequence current from one of the two sides.
+  double I = 0;
+  for (const Complex phase : phases({0, values->Iseq[1], values->Iseq[2]})) {
+    I = std::max(I, std::abs(phase));
+  }
+  device.internal = is_internal(settings, transformer, fault);
+  if (device.internal) {
+    device.Idiff = I;
+    device.Ibias = I / 2;
+  } else {
+    // A fault outside shows only the error of the ratio setting and of the current transformer.
+    double tap = equipment::number(settings, "diffTapSet", 1);
+    if (tap == 0) tap = 1;
+    const double measured = device.seen(I);
+    const double compensated = I * (1 - std::abs(values->ratio / tap - 1));
+    device.Idiff = std::abs(measured - compensated);
+    device.Ibias = (measured + compensated) / 2;
+  }
+  device.Ithr = threshold(settings, *device.Ibias);
+  const double unrestrained = equipment::number(settings, "diffIu", 0);
+  if (device.Idiff > device.Ithr || (unrestrained > 0 && *device.Idiff > unrestrained)) {
+    device.trip(equipment::number(settings, "diffT", 0.03), "87T");
+  }
+}
+
+}  // namespace protection
