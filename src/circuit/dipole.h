@@ -45,6 +45,12 @@ struct FaultValues {
   double ratio = 1;             ///< of its ideal transformer, as the fault was computed with it
 };
 
+/// What a generator is asked to do.
+struct SetPoint {
+  double V;     ///< kV line to line, to be held
+  double Qgen;  ///< Mvar, while another generator holds the voltage of its bus
+};
+
 /// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and
 /// `portOut`. Its impedance is a series connection of R, Xs, L and C. It belongs to the network
 /// that made it.
@@ -69,9 +75,10 @@ class Dipole {
 
   // Bus values
   double V = 0;                 ///< kV line to line
-  std::optional<double> Vset;   ///< kV that a generator is asked to hold, once V may have left it
   double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
   double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
+  /// V and Qgen that the request gives a generator, kept once they may have become results.
+  std::optional<SetPoint> set_point;
 
   // Series impedance. The short circuit replaces it as a whole.
   double R = 0;             ///< ohm; infinite opens the element

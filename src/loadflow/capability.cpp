@@ -36,7 +36,8 @@ std::string fixed3(double x) { return numbers::fixed(x, 3); }
 void configure(Capability& generator) {
   if (generator.limit == 0) {
     generator.d.setType("PVbus");
-    generator.d.V = generator.vset;
+    generator.d.V = generator.set_point.V;
+    generator.d.Qgen = generator.set_point.Qgen;
   } else {
     generator.d.setType("PQbus");
     generator.d.Qgen = generator.qlim;
@@ -64,7 +65,7 @@ Change judge(Capability& generator, bool may_release) {
     }
     return Change::switched;
   }
-  const double above = generator.v() - generator.vset / generator.d.network.Ubase;
+  const double above = generator.v() - generator.set_point.V / generator.d.network.Ubase;
   if (may_release && generator.limit * above > voltage_tolerance) {
     generator.limit = 0;
     return Change::switched;
@@ -154,7 +155,7 @@ void warn(const Capability& generator, const Range& range, std::vector<std::stri
     warnings.push_back(texts::format(
         "%s : réactif en butée %s (%s Mvar) : tension %s pu au lieu de %s pu",
         {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(generator.qlim),
-         fixed3(generator.v()), fixed3(generator.vset / d.network.Ubase)}));
+         fixed3(generator.v()), fixed3(generator.set_point.V / d.network.Ubase)}));
   } else if (d.kind() == Kind::SlackBus &&
              !(range.Qmin - limit_tolerance <= d.Qgen && d.Qgen <= range.Qmax + limit_tolerance)) {
     warnings.push_back(texts::format(
@@ -187,7 +188,7 @@ Capability::Capability(Dipole& dipole, LimitMode limit_mode)
       pmax(equipment::number(dipole, "Pmax", 0.0)),
       qmax_fix(equipment::number(dipole, "Qmax", INF)),
       qmin_fix(equipment::number(dipole, "Qmin", -INF)),
-      vset(dipole.Vset.value_or(dipole.V)) {
+      set_point(dipole.set_point.value_or(SetPoint{dipole.V, dipole.Qgen})) {
   if (mode == LimitMode::curve && !(sn > 0)) {
     throw value_error(
         texts::format("générateur %s : courbe de capacité sans puissance nominale Sn", {name}));
@@ -236,7 +237,7 @@ void solve_load_flow(Network& network, const LoadFlow& inner) {
   std::vector<Capability*> regulated;  // the slack bus keeps its voltage in any case
   for (Capability& generator : generators) {
     if (generator.d.kind() != Kind::PVbus) continue;
-    generator.d.Vset = generator.vset;  // for the next call: V is about to become a result
+    generator.d.set_point = generator.set_point;  // for the next call
     regulated.push_back(&generator);
   }
   settle(network, regulated, inner);

@@ -34,7 +34,7 @@ struct Capability {
   double uel;                 ///< largest absorption at 1 per unit of voltage, per unit of sn
   double pmax;                ///< MW; 0 for none
   double qmax_fix, qmin_fix;  ///< Mvar
-  double vset;                ///< voltage that the request asks for, kV
+  SetPoint set_point;         ///< as the request gives it
 
   int limit = 0;  ///< 0 while it holds its voltage, +1 or -1 while held at its upper or lower limit
   double qlim = 0;  ///< output at which it is held, Mvar

@@ -1,0 +1,154 @@
+#include "loadflow/capability.h"
+
+#include "base/error.h"
+#include "grid.h"
+#include "loadflow/newton_raphson.h"
+
+namespace capability {
+namespace {
+
+using Data = OrderedMap<std::string, Value>;
+
+double tag(const Dipole& dipole, std::string_view name) {
+  return *dipole.out_tags.at(name).number();
+}
+
+Dipole& generator(Grid& grid, const char* name, double V, Data data) {
+  Dipole& dipole = kinds::PVbus(grid, {.V = 10 * V}, name);
+  dipole.extra = std::move(data);
+  return dipole;
+}
+
+void regulate(Grid& grid) {
+  grid.run([](Network& network) { solve_load_flow(network, newton_raphson::solver(1e-9)); });
+}
+
+TEST(Capability, Curve) {
+  Grid grid;
+  Dipole& d = generator(grid, "G", 1, {{"Sn", 100}});
+  const Capability machine(d, LimitMode::curve);
+  // Field current: the circle of radius 2.5 / 1.8 around -1 / 1.8. Absorption: 0.4 of Sn.
+  EXPECT_NEAR(machine.limits().Qmax, 100 * (2.5 - 1) / 1.8, 1e-9);
+  EXPECT_NEAR(machine.limits().Qmin, -40, 1e-9);
+  EXPECT_NEAR(*machine.efd(), 1, 1e-12);
+  d.Pgen = 95;  // the stator current leaves sqrt(1 - 0.95^2)
+  EXPECT_NEAR(machine.limits().Qmin, -31.225, 1e-3);
+  d.Pgen = 80;
+  d.Qgen = 60;  // behind j1.8: 1 + 1.8 * 0.6 + j 1.8 * 0.8
+  EXPECT_NEAR(*machine.efd(), std::hypot(2.08, 1.44), 1e-12);
+}
+
+TEST(Capability, NeedsARatingForItsCurve) {
+  for (const Value& Sn : {Value(), Value(0), Value(-5), Value("nan"), Value("cent")}) {
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.on(1, generator(grid, "", 1, {{"qlimMode", "Curve"}, {"Sn", Sn}})).Id = 7;
+    try {
+      regulate(grid);
+      ADD_FAILURE() << Sn.text();
+    } catch (const Error& error) {
+      EXPECT_EQ(error.kind(), ErrorKind::invalid_value);
+      EXPECT_STREQ(error.what(), "générateur G7 : courbe de capacité sans puissance nominale Sn");
+    }
+  }
+}
+
+// Behind a reactance of 0.1 a generator that is to hold 1.05 needs 1.05 * 0.05 / 0.1 = 0.525.
+struct GeneratorBehindAReactance : testing::Test {
+  Grid grid;
+  Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  GeneratorBehindAReactance() { grid.line(1, 2, {0, 0.1}); }
+};
+
+TEST_F(GeneratorBehindAReactance, IsHeldAtALimitThatItWouldLeave) {
+  struct Case {
+    double vset, Qmin, Qmax, V, Q;
+    int limit;
+    const char* warning;
+  };
+  const Case cases[] = {
+      {1.05, -60, 60, 1.05, 52.5, 0, ""},
+      // v (v - 1) / 0.1 = 0.3
+      {1.05, -60, 30, (1 + std::sqrt(1.12)) / 2, 30, 1,
+       "G : réactif en butée haute (30.000 Mvar) : tension 1.029 pu au lieu de 1.050 pu"},
+      // v (v - 1) / 0.1 = -0.3
+      {0.95, -30, 60, (1 + std::sqrt(0.88)) / 2, -30, -1,
+       "G : réactif en butée basse (-30.000 Mvar) : tension 0.969 pu au lieu de 0.950 pu"},
+  };
+  Dipole& g = grid.on(2, generator(grid, "G", 1, {{"qlimMode", "fixed"}}));
+  for (const Case& c : cases) {
+    grid.warnings.clear();
+    g.set_point = {10 * c.vset, 0};
+    g.extra["Qmin"] = c.Qmin;
+    g.extra["Qmax"] = c.Qmax;
+    regulate(grid);
+    EXPECT_EQ(g.type(), "PVbus");
+    EXPECT_NEAR(g.V, 10 * c.V, 1e-6);
+    EXPECT_NEAR(g.Qgen, c.Q, 1e-5);
+    EXPECT_NEAR(std::abs(g.I), std::abs(c.Q) * 1e3 / (std::sqrt(3) * 10 * c.V), 1e-2);
+    EXPECT_EQ(tag(g, "gen-limit"), c.limit);
+    EXPECT_EQ(tag(g, "gen-qmax"), c.Qmax);
+    EXPECT_EQ(grid.warnings.empty() ? "" : grid.warnings[0], c.warning);
+  }
+}
+
+TEST_F(GeneratorBehindAReactance, KeepsItsSetPointWhenComputedAgain) {
+  Dipole& g = grid.on(2, generator(grid, "G", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 30}}));
+  regulate(grid);
+  EXPECT_EQ(tag(g, "gen-limit"), 1);
+  slack.V = 10.3;  // now 1.05 * 0.02 / 0.1 = 0.21 is enough
+  regulate(grid);
+  EXPECT_EQ(tag(g, "gen-limit"), 0);
+  EXPECT_NEAR(g.V, 10.5, 1e-6);
+  EXPECT_NEAR(g.Qgen, 21, 1e-5);
+}
+
+TEST_F(GeneratorBehindAReactance, IsReleasedWhenItsNeighbourIsHeld) {
+  // At first the neighbour's 1.05 makes G absorb 50 Mvar. With 10 Mvar the neighbour cannot.
+  Dipole& neighbour = grid.on(2, generator(grid, "N", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
+  Dipole& g = grid.on(3, generator(grid, "G", 1, {{"qlimMode", "fixed"}, {"Qmin", -10}}));
+  grid.line(2, 3, {0, 0.1});
+  regulate(grid);
+  EXPECT_EQ(tag(neighbour, "gen-limit"), 1);
+  EXPECT_EQ(tag(g, "gen-limit"), 0);
+  EXPECT_NEAR(g.V, 10, 1e-6);
+  EXPECT_EQ(tag(g, "gen-qmax"), 1e9);
+}
+
+// The first holds the bus at 1.02 with 21 Mvar, which is too much. The second then holds 1.05, so
+// the first sees its set point exceeded and would take over again, and so on.
+TEST_F(GeneratorBehindAReactance, TwoThatDisagreeStayWithinTheirLimits) {
+  Dipole& first = grid.on(2, generator(grid, "A", 1.02, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
+  Dipole& second = grid.on(2, generator(grid, "B", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 60}}));
+  regulate(grid);
+  EXPECT_NEAR(first.Qgen, 10, 1e-6);
+  EXPECT_EQ(tag(first, "gen-limit"), 1);
+  EXPECT_NEAR(first.V, 10.5, 1e-6);
+  EXPECT_NEAR(second.Qgen, 42.5, 1e-5);
+}
+
+// 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
+// the source then supplies sin^2 d / 0.1 = 0.03613.
+TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
+  slack.name = "S";
+  slack.extra = {{"qlimMode", "fixed"}, {"Qmax", 1}, {"Qmin", -1}};
+  grid.on(2, generator(grid, "G", 1, {{"qlimMode", "curve"}, {"Sn", 50}, {"Pmax", 50}})).Pgen = 60;
+  regulate(grid);
+  const std::vector<std::string> warnings = {
+      "S (balancier) : réactif 3.613 Mvar hors de sa courbe de capacité [-1.000 ; 1.000] Mvar",
+      "G : réactif en butée haute (0.000 Mvar) : tension 0.998 pu au lieu de 1.000 pu",
+      "G : puissance active 60.000 MW supérieure à Pmax = 50.000 MW",
+      "G : courant statorique supérieur au courant nominal (S = 60.000 MVA, Sn = 50.000 MVA)"};
+  EXPECT_EQ(grid.warnings, warnings);
+  EXPECT_EQ(slack.type(), "SlackBus");
+}
+
+TEST_F(GeneratorBehindAReactance, WithoutLimitsNothingIsWritten) {
+  Dipole& g = grid.on(2, generator(grid, "G", 1.05, {{"qlimMode", " fixed"}, {"Qmax", 10}}));
+  regulate(grid);
+  EXPECT_NEAR(g.Qgen, 52.5, 1e-5);
+  EXPECT_TRUE(g.out_tags.empty());
+}
+
+}  // namespace
+}  // namespace capability
