@@ -82,9 +82,8 @@ void normalize(Network& network) {
   }
 }
 
-int solve_load_flow(Network& network, const LoadFlow& solver) {
+int solve_load_flow(Network& network, VarRegulation& devices, const LoadFlow& solver) {
   std::vector<Compensator> banks = collect(network);
-  VarRegulation devices(network);
   std::vector<SteppedRegulator*> regulators;
   std::int64_t max_moves = 4;
   for (Compensator& bank : banks) {

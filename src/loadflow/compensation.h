@@ -31,8 +31,9 @@ std::vector<Compensator> collect(Network& network);
 /// reference voltage.
 void normalize(Network& network);
 
-/// Load flow in which banks, STATCOM and SVC keep their voltages. Returns the number of steps
+/// Load flow in which banks, STATCOM and SVC keep their voltages. Banks begin with their initial
+/// steps, `devices` where the last load flow of the network left them. Returns the number of steps
 /// switched.
-int solve_load_flow(Network& network, const LoadFlow& solver);
+int solve_load_flow(Network& network, VarRegulation& devices, const LoadFlow& solver);
 
 }  // namespace compensation

@@ -37,7 +37,11 @@ void normalize(Network& network) {
 }
 
 void solve_load_flow(Network& network, const LoadFlow& solver) {
-  LoadFlow load_flow = around(compensation::solve_load_flow, solver);
+  compensation::VarRegulation devices(network);
+  const Loop compensate = [&devices](Network& same, const LoadFlow& inner) {
+    compensation::solve_load_flow(same, devices, inner);
+  };
+  LoadFlow load_flow = around(compensate, solver);
   load_flow = around(induction::solve_load_flow, load_flow);
   load_flow = around(capability::solve_load_flow, load_flow);
   load_flow = around(tapchanger::solve_load_flow, load_flow);

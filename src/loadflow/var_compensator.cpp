@@ -147,8 +147,14 @@ void VarRegulation::run(const LoadFlow& solver) {
 }
 
 void VarRegulation::solve(const LoadFlow& solver) {
-  previous_v_.clear();
+  previous_v_.clear();  // the network has changed since
   previous_q_.clear();
+  for (VarCompensator& device : devices_) {
+    // Who holds the voltage of a shared bus must not depend on what was computed before.
+    if (device.in_front.empty() && device.behind.empty()) continue;
+    device.mode = 0;
+    device.vset = device.vref;
+  }
   for (int runs = 1;; ++runs) {
     run(solver);
     if (!network_.converged.value_or(false) || is_settled()) return;

@@ -30,7 +30,7 @@ struct VarCompensator {
   double slope;  ///< voltage drop at an output of qmax
 
   int mode = 0;  ///< 0 on the droop line, +1 at the capacitive limit, -1 at the inductive limit
-  double vset;   ///< voltage that it holds on the droop line
+  double vset;   ///< voltage that it holds on the droop line, at first vref
   double v;      ///< bus voltage after the last load flow
   double q = 0;  ///< output after the last load flow
 
@@ -52,7 +52,7 @@ struct VarCompensator {
 /// Brings all STATCOM and SVC of a network together onto their droop lines or limits. Devices on
 /// nearby buses feel one another, so they are not moved one by one: after each load flow the
 /// outputs are found at which every device would be content if the voltages followed the outputs as
-/// they did between the load flows so far.
+/// they did between the load flows so far. What was learnt serves all load flows of the network.
 class VarRegulation {
  public:
   /// Warns of devices drawn as the slack bus, which are left out.

@@ -22,7 +22,8 @@ int regulate(Grid& grid) {
   normalize(grid);
   int moves = 0;
   grid.run([&moves](Network& network) {
-    moves = solve_load_flow(network, newton_raphson::solver(1e-9));
+    VarRegulation devices(network);
+    moves = solve_load_flow(network, devices, newton_raphson::solver(1e-9));
   });
   return moves;
 }

@@ -20,7 +20,10 @@ double tag(const Dipole& dipole, std::string_view name) {
 
 void regulate(Grid& grid, const LoadFlow& solver) {
   normalize(grid);
-  grid.run([&solver](Network& network) { solve_load_flow(network, solver); });
+  grid.run([&solver](Network& network) {
+    VarRegulation devices(network);
+    solve_load_flow(network, devices, solver);
+  });
 }
 
 // On its droop line within its limits, or at a limit while the line asks for still more.
