@@ -40,11 +40,15 @@ bool is_relieved(const VarCompensator& device) {
 }
 
 // -1, 0 or +1: which limit a regulating device has left behind.
-int beyond_limit(const VarCompensator& device) {
-  if (device.q > device.qcap(device.v) + limit_tolerance) return 1;
-  if (device.q < -device.qabs(device.v) - limit_tolerance) return -1;
+int beyond_limit(const VarCompensator& device, double leniency) {
+  const double tolerance = leniency * limit_tolerance;
+  if (device.q > device.qcap(device.v) + tolerance) return 1;
+  if (device.q < -device.qabs(device.v) - tolerance) return -1;
   return 0;
 }
+
+// A solver that stops at its precision may leave small devices nothing better to settle on.
+double leniency_after(int runs) { return runs <= 10 ? 1 : runs <= 20 ? 10 : 100; }
 
 // Puts the device into the network as its mode requires.
 void configure(Network& network, VarCompensator& device) {
@@ -157,7 +161,7 @@ void VarRegulation::solve(const LoadFlow& solver) {
   }
   for (int runs = 1;; ++runs) {
     run(solver);
-    if (!network_.converged.value_or(false) || is_settled()) return;
+    if (!network_.converged.value_or(false) || is_settled(leniency_after(runs))) return;
     if (runs == max_runs) break;
     learn();
     aim();
@@ -167,18 +171,19 @@ void VarRegulation::solve(const LoadFlow& solver) {
       "STATCOM / SVC : régulation non stabilisée en 40 calculs (résultat du dernier calcul)");
 }
 
-bool VarRegulation::is_settled() const {
-  return std::all_of(devices_.begin(), devices_.end(), [](const VarCompensator& device) {
+bool VarRegulation::is_settled(double leniency) const {
+  const double voltage = leniency * voltage_tolerance;
+  const double output = leniency * output_tolerance;
+  return std::all_of(devices_.begin(), devices_.end(), [&](const VarCompensator& device) {
     if (device.mode != 0) {
-      const double output = device.limit(device.v);
-      return std::abs(output - device.q) <= output_tolerance &&
-             (is_relieved(device) ||
-              device.mode * (device.v - device.droop_voltage(output)) <= voltage_tolerance);
+      const double limit = device.limit(device.v);
+      const double above = device.v - device.droop_voltage(limit);
+      return std::abs(limit - device.q) <= output &&
+             (is_relieved(device) || device.mode * above <= voltage);
     }
     if (!controls_bus(device)) return true;
     const double off = std::abs(device.vset - device.droop_voltage(device.q));
-    return beyond_limit(device) == 0 &&
-           (off < voltage_tolerance || off < device.droop() * output_tolerance);
+    return beyond_limit(device, leniency) == 0 && (off < voltage || off < device.droop() * output);
   });
 }
 
@@ -249,7 +254,7 @@ bool VarRegulation::hold_at_limits() {
   bool any = false;
   for (VarCompensator& device : devices_) {
     if (device.mode != 0) continue;
-    device.mode = beyond_limit(device);
+    device.mode = beyond_limit(device, leniency_after(max_runs));
     any = any || device.mode != 0;
   }
   return any;

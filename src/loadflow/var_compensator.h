@@ -66,7 +66,7 @@ class VarRegulation {
 
  private:
   void run(const LoadFlow& solver);
-  bool is_settled() const;
+  bool is_settled(double leniency) const;
   void learn();
   void aim();
   bool hold_at_limits();
