@@ -15,6 +15,7 @@
 #include "platform/console.h"
 #include "request/request.h"
 #include "server/answer.h"
+#include "server/short_circuit_run.h"
 
 namespace {
 
@@ -49,16 +50,21 @@ Outcome json_study(Network& network, const Request& request) {
 }
 
 const OrderedMap<std::string_view, Calculation> calculations = {
-    {"linearSystem", {linear_system}}, {"loadFlow", {load_flow}},
-    {"study", {json_study, false}},    {"emt", {json_study, false}},
-    {"sizing", {json_study, false}},
+    {"linearSystem", {linear_system}},     {"loadFlow", {load_flow}},
+    {"shortCircuit", {run_short_circuit}}, {"study", {json_study, false}},
+    {"emt", {json_study, false}},          {"sizing", {json_study, false}},
 };
 
 void set_base_voltage(Network& network, const Request& request) {
   const Value value = request.header("grid-voltage", 0.0);
-  const double volts = value.number().value_or(NAN);
+  double volts = value.number().value_or(NAN);
   if (!(volts >= 0 && std::isfinite(volts))) {
     throw value_error("grid-voltage illisible : '" + value.text() + "'");
+  }
+  if (volts == 0 && network.problemType == "shortCircuit") {
+    // A fault may name the voltage of its network alone.
+    const double fault_voltage = request.header("cc-voltage").number().value_or(0);
+    if (fault_voltage > 0) volts = fault_voltage;
   }
   if (volts != 0) network.Ubase = volts / 1000.0;
 }
