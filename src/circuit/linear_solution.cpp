@@ -1,5 +1,6 @@
 #include "base/groups.h"
 #include "base/texts.h"
+#include "circuit/mutual.h"
 #include "circuit/network.h"
 
 namespace {
@@ -229,6 +230,7 @@ bool Network::solvePotentials() {
       branch.I = (*solution)[unknown];
     }
     branch.updateDipoles(Vin, Vout);
+    if (unknown == by_group) mutual::add_induced_voltage(branch, Vin, *Vout);
     branch.updatePorts(Vin, Vout);
   }
   for (int node = 0; node < numNodes; ++node) {

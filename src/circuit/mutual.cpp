@@ -180,6 +180,24 @@ std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>
   return Resolver(network, warnings).resolve();
 }
 
+void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout) {
+  const auto length = [](const Dipole& dipole) {
+    if (!dipole.extra.contains("lineId")) return 0.0;
+    const auto [start, end] = span(dipole);
+    return end - start;
+  };
+  Complex induced = Vin - Vout;
+  double total = 0;
+  for (const Branch::Link& link : branch.chain) {
+    induced -= static_cast<double>(link.sense) * link.dipole->U;
+    total += length(*link.dipole);
+  }
+  if (!(total > 0)) return;
+  for (const Branch::Link& link : branch.chain) {
+    link.dipole->U += link.sense * length(*link.dipole) / total * induced;
+  }
+}
+
 void enable(Network& network, std::vector<std::string>& warnings) {
   const bool wanted =
       std::any_of(network.networkComponents.begin(), network.networkComponents.end(),

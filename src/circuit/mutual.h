@@ -22,6 +22,10 @@ void enable(Network& network, std::vector<std::string>& warnings);
 /// The coupled branches of a network whose branches have been found.
 std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings);
 
+/// Adds to the sections of a coupled branch the voltage that the other lines induce in them: what
+/// their own impedances leave of the voltage between the branch's ends, shared by length.
+void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout);
+
 /// Fractions of the line's length, in ascending order, between which the section lies; the whole
 /// line when nothing readable says otherwise.
 std::pair<double, double> span(const Dipole& section);

@@ -64,7 +64,10 @@ TEST_F(ParallelLines, CoupledLinesShareTheCurrent) {
   EXPECT_TRUE(warnings.empty());
   EXPECT_NEAR(load.I.real(), 100 / 1.75, 1e-9);
   EXPECT_NEAR(other.I.real(), 50 / 1.75, 1e-9);
-  EXPECT_NEAR(half2.U.real(), 0.25 * 100 / 1.75, 1e-9);
+  // A section's voltage holds what is induced in it, so that its terminals have their potentials.
+  EXPECT_NEAR(half2.U.real(), 0.375 * 100 / 1.75, 1e-9);
+  EXPECT_NEAR(other.U.real(), 0.75 * 100 / 1.75, 1e-9);
+  EXPECT_NEAR((half2.portIn.V - half2.portOut.V).real(), half2.U.real(), 1e-9);
 }
 
 TEST_F(ParallelLines, SenseDecidesTheSign) {

@@ -162,16 +162,95 @@ TEST(ShortCircuit, TerminalsInsideAChainHaveTheirVoltage) {
   }
 }
 
-// Two lines side by side share their return: together (Z0 + Zm) / 2.
+// Lines side by side, each coupled with the others by Zm, share the current: n of them together
+// have (Z0 + (n - 1) Zm) / n, whichever way they are drawn.
 TEST(ShortCircuit, ParallelLinesAreCoupled) {
-  Drawing drawing;
-  drawing.header("grid-voltage", "20000");
-  drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
-  drawing.add("Impedance", line_data + element("lineId", "1") + element("mutual0", "2;0.5;3"), "A",
-              "B");
-  drawing.add("Impedance", line_data + element("lineId", "2"), "B", "A");
-  const ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
-  EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1) + Complex(2.5, 8) / 2.0, 1e-9);
+  const Complex Z0(2, 5), Zm(0.5, 3);
+  for (const int lines : {2, 3}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+    const auto add = [&](const std::string& id, const std::string& coupled, bool reversed) {
+      const std::string data = line_data + element("lineId", id) + element("mutual0", coupled);
+      reversed ? drawing.add("Impedance", data, "B", "A")
+               : drawing.add("Impedance", data, "A", "B");
+    };
+    add("1", "2;0.5;3|3;0.5;3", false);
+    add("2", "3;0.5;3", true);
+    if (lines == 3) add("3", "", false);
+    const ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
+    EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1) + (Z0 + (lines - 1.0) * Zm) / double(lines),
+                   1e-9);
+    EXPECT_COMPLEX(fault.elements.at(2).U[0], fault.port(3)[0] - fault.port(4)[0], 1e-6);
+  }
+}
+
+// What each kind of element is in the three sequences, beside a feeder of j1, j1 and j1 ohm at the
+// fault: Y = 1 / Z - 1 / j1.
+TEST(ShortCircuit, ElementsInTheSequences) {
+  struct Case {
+    std::string type, data;
+    Complex Z1, Z2, Z0;
+    std::size_t warnings = 0;
+    std::string icc_type = "max";
+  };
+  const Complex open = Z_OPEN;
+  const std::string impedance = element("Xd", "2") + element("X0", "3");
+  // Rated 10 MVA at 20 kV: 40 ohm per unit.
+  const std::string motor = element("derType", "Motor") + element("imSn", "10") +
+                            element("imRs", "0") + element("imXs", "0.1") +
+                            element("imXm", "1e12") + element("imRr", "1e-9") +
+                            element("imXr", "0.1") + element("imRX", "0");
+  const std::string crowbar = element("derType", "dfig") + element("dfSn", "10") +
+                              element("dfIsc", "5") + element("dfRX", "0");
+  // x''d = 2 * 100 / 20^2 = 0.5 and sin phi = 0.6: KG = 1.1 / 1.3.
+  const std::string corrected = impedance + element("scKG", "true") + element("Sn", "100");
+  const double KG = 1.1 / 1.3;
+  const Case cases[] = {
+      {"PVbus", impedance, {0, 2}, {0, 2}, {0, 3}},
+      {"PVbus", impedance + element("Xi", "4"), {0, 2}, {0, 4}, {0, 3}},
+      {"PVbus", impedance + element("isolatedNeutral", "true"), {0, 2}, {0, 2}, open},
+      {"PVbus", corrected, {0, 2 * KG}, {0, 2 * KG}, {0, 3 * KG}, 1},
+      {"PVbus", corrected, {0, 2 * KG}, {0, 2 * KG}, {0, 3 * KG}, 1, "min"},
+      {"PVbus", corrected + element("cosPhiN", "2"), {0, 2}, {0, 2}, {0, 3}, 1},
+      {"PVbus", impedance + element("derType", " SVC "), open, open, open},
+      {"PVbus", crowbar, {0, 8}, {0, 8}, open},
+      {"PQbus", impedance, open, open, open},
+      {"PQbus", motor, {0, 8}, {0, 8}, open},
+      {"PQbus", motor, open, open, open, 0, "min"},
+      {"PQbus",
+       element("derType", "earthing") + element("earthMode", "reactance"),
+       open,
+       open,
+       {0, 30}},
+      {"ACvoltageSource", element("E", "100") + element("X", "2"), {0, 2}, {0, 2}, {0, 2}},
+      {"ACcurrentSource", element("J", "100"), open, open, open},
+      {"Resistor", element("R", "2"), open, open, open},
+      {"Resistor", element("R", "2") + element("scKeep", "true"), 2, 2, 2},
+      {"Impedance",
+       element("X", "2") + element("scKeep", "True") + element("Xi", "3") +
+           element("zeroSequence", "open"),
+       {0, 2},
+       {0, 3},
+       open},
+      {"Capacitor", element("C", "1e-3"), open, open, Complex(0, -10 / M_PI)},
+      {"Capacitor", element("C", "1e-3") + element("C0", "5e-4"), open, open,
+       Complex(0, -20 / M_PI)},
+  };
+  for (const Case& c : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000").header("Icc-type", c.icc_type);
+    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+    drawing.add(c.type, c.data, "A", "N");
+    const ComputedFault fault(drawing, "3ph", 1);
+    const auto beside_feeder = [](Complex Z) {
+      return is_inf(Z) ? Complex(0, 1) : 1.0 / (Complex(0, -1) + 1.0 / Z);
+    };
+    EXPECT_COMPLEX(fault.result.Z1, beside_feeder(c.Z1), 1e-9) << c.type << c.data;
+    EXPECT_COMPLEX(fault.result.Z2, beside_feeder(c.Z2), 1e-9) << c.type << c.data;
+    EXPECT_COMPLEX(fault.result.Z0, beside_feeder(c.Z0), 1e-9) << c.type << c.data;
+    EXPECT_EQ(fault.warnings.size(), c.warnings) << c.type << c.data;
+  }
 }
 
 TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {

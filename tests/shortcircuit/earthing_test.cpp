@@ -1,0 +1,93 @@
+#include "shortcircuit/earthing.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "fault.h"
+
+namespace {
+
+constexpr double omega = 100 * std::numbers::pi;
+const double Un = 20000, phase_voltage = Un / std::sqrt(3.0);
+
+// A 20 kV bus with 1 uF to earth in each phase, and a device. The capacitive earth-fault current is
+// 3 omega C0 U = 10.88 A.
+struct EarthedBus {
+  explicit EarthedBus(const std::string& settings, bool cables = true) {
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "0.5"), "A", "N");
+    drawing.add("PQbus", element("derType", "Earthing") + settings, "N", "A");
+    if (cables) drawing.add("Capacitor", element("C", "2e-6") + element("C0", "1e-6"), "A", "N");
+  }
+  Drawing drawing;
+};
+const double ic = 3 * omega * 1e-6 * phase_voltage;
+
+std::string mode(const std::string& name) { return element("earthMode", name); }
+
+TEST(Earthing, NeutralImpedance) {
+  // 5 % more than the capacitive current; the resistor beside it takes 3 %.
+  const Complex coil(0, 1 / (3 * omega * 1e-6 * 1.05));
+  const double beside = phase_voltage / (0.03 * ic);
+  const std::pair<std::string, std::optional<Complex>> cases[] = {
+      {"", 0.001},
+      {mode("direct"), 0.001},
+      {mode("isolated"), std::nullopt},
+      {mode("resistance"), 20},
+      {mode("Resistance") + element("earthIlim", "400"), phase_voltage / 400},
+      {mode("reactance") + element("earthX", "5"), Complex(0, 5)},
+      {mode("Petersen"), coil * beside / (coil + beside)},
+      {mode("petersen") + element("earthRp", "0") + element("earthL", "0.5"),
+       Complex(0, omega / 2)},
+      {mode("petersen") + element("earthDetune", "-100"), std::nullopt},
+  };
+  for (const auto& [settings, Zn] : cases) {
+    ComputedFault fault(EarthedBus(settings).drawing, "3ph", 1);
+    const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+    ASSERT_EQ(devices.size(), 1u);
+    const earthing::Neutral& neutral = devices[0].neutral;
+    EXPECT_NEAR(neutral.ic, ic, 1e-9);
+    ASSERT_EQ(neutral.Zn.has_value(), Zn.has_value()) << settings;
+    EXPECT_COMPLEX(neutral.Zn.value_or(0), Zn.value_or(0), 1e-9) << settings;
+  }
+}
+
+// A coil tuned exactly takes the capacitive current away and leaves that of its resistor.
+TEST(Earthing, PetersenCoilCompensatesAnEarthFault) {
+  const std::string tuned = mode("petersen") + element("earthDetune", "0");
+  ComputedFault fault(EarthedBus(tuned + element("earthRp", "3")).drawing, "1ph", 1);
+  EXPECT_NEAR(fault.result.Ik, 1.1 * 0.03 * ic, 1e-3);
+  const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+  EXPECT_NEAR(devices[0].v0, 1.1 * phase_voltage, 1);
+  EXPECT_NEAR(devices[0].In, 1.1 * ic * std::hypot(1, 0.03), 1e-2);
+  const Dipole& dipole = *fault.network.networkComponents[1];
+  EXPECT_NEAR(*dipole.out_tags.at("earth-detune").number(), 0, 1e-9);
+  EXPECT_EQ(dipole.out_tags.at("earth-v0"), devices[0].v0 / 1000);
+
+  // Without it the fault carries the capacitive current.
+  const ComputedFault isolated(EarthedBus(mode("isolated")).drawing, "1ph", 1);
+  EXPECT_NEAR(isolated.result.Ik, 1.1 * ic, 1e-2);
+}
+
+TEST(Earthing, CoilWithoutCapacitance) {
+  ComputedFault fault(EarthedBus(mode("petersen"), false).drawing, "3ph", 1);
+  EXPECT_EQ(fault.warnings,
+            std::vector<std::string>{"PQbus2 : bobine de Petersen à accord automatique sans "
+                                     "capacité homopolaire dans le réseau"});
+  EXPECT_TRUE(is_inf(fault.result.Z0));
+}
+
+TEST(Earthing, Section) {
+  EXPECT_EQ(earthing::section({}), "");
+  earthing::Device device{.name = "a<b>&", .neutral = {.mode = "<x"}, .v0 = 2, .In = 1};
+  device.neutral.L = 0.5;
+  device.neutral.detune = NAN;
+  device.neutral.Zn = Complex(0, 157);
+  EXPECT_EQ(earthing::section({device}),
+            "<earthing>\n<earth-device><name>ab>&</name><mode>&lt;x</mode><ic>0.0</ic><in>1.0</in>"
+            "<v0>2.0</v0><l>0.5</l><detune>nan</detune><zn>[0.0, 157.0]</zn></earth-device>\n"
+            "</earthing>\n");
+}
+
+}  // namespace
