@@ -1,12 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <initializer_list>
 #include <memory>
 #include <optional>
 #include <stdexcept>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -60,8 +61,8 @@ class OrderedMap {
   T& operator[](const Key& key) {
     if (T* value = find(key)) return *value;
     entries_.emplace_back(key, T{});
-    if (index_) {
-      index_->emplace(key, entries_.size() - 1);
+    if (index_ && index_->has_room(entries_.size())) {
+      index_->add(entries_, entries_.size() - 1);
     } else {
       build_index();
     }
@@ -89,7 +90,41 @@ class OrderedMap {
  private:
   static constexpr std::size_t searched_from_the_front = 16;
 
-  using Index = std::unordered_map<Key, std::size_t>;
+  /// Where the entries stand, by the hash of their keys: a slot holds 0 or a place counted from 1,
+  /// and a key stands in the first free slot from that of its hash on. The keys stay in the
+  /// entries.
+  class Index {
+   public:
+    explicit Index(std::size_t size) {
+      while (slots_.size() < 4 * size) {
+        slots_.resize(std::max<std::size_t>(64, 2 * slots_.size()));
+      }
+    }
+
+    bool has_room(std::size_t size) const { return 2 * size <= slots_.size(); }
+
+    std::size_t find(const std::vector<Entry>& entries, const Key& key) const {
+      const std::uint32_t place = slots_[slot(entries, key)];
+      return place > 0 ? place - 1 : entries.size();
+    }
+
+    void add(const std::vector<Entry>& entries, std::size_t place) {
+      slots_[slot(entries, entries[place].first)] = static_cast<std::uint32_t>(place + 1);
+    }
+
+   private:
+    std::size_t slot(const std::vector<Entry>& entries, const Key& key) const {
+      // The factor spreads hashes that are numbers in a row or addresses.
+      const std::size_t hash = std::hash<Key>()(key) * 0x9E3779B97F4A7C15u;
+      std::size_t slot = (hash ^ hash >> 32) & (slots_.size() - 1);
+      while (slots_[slot] > 0 && !(entries[slots_[slot] - 1].first == key)) {
+        slot = (slot + 1) & (slots_.size() - 1);
+      }
+      return slot;
+    }
+
+    std::vector<std::uint32_t> slots_;  // a power of two of them
+  };
 
   static const Key& as_key(const Key& key) { return key; }
   template <class K>
@@ -99,10 +134,7 @@ class OrderedMap {
 
   template <class K>
   std::size_t position(const K& key) const {
-    if (index_) {
-      const auto found = index_->find(as_key(key));
-      return found == index_->end() ? entries_.size() : found->second;
-    }
+    if (index_) return index_->find(entries_, as_key(key));
     std::size_t place = 0;
     while (place < entries_.size() && !(entries_[place].first == key)) ++place;
     return place;
@@ -111,10 +143,8 @@ class OrderedMap {
   void build_index() {
     index_.reset();
     if (entries_.size() <= searched_from_the_front) return;
-    index_ = std::make_unique<Index>();
-    for (std::size_t place = 0; place < entries_.size(); ++place) {
-      index_->emplace(entries_[place].first, place);
-    }
+    index_ = std::make_unique<Index>(entries_.size());
+    for (std::size_t place = 0; place < entries_.size(); ++place) index_->add(entries_, place);
   }
 
   std::vector<Entry> entries_;

@@ -10,8 +10,8 @@
 namespace der::loadflow3ph {
 namespace {
 
-int bus_named(const Feeder& feeder, const std::string& name) {
-  if (const auto bus = feeder.buses.place(name)) return static_cast<int>(*bus);
+int bus_named(BusFinder& buses, const std::string& name) {
+  if (const auto bus = buses.find(name)) return *bus;
   throw key_error(name);
 }
 
@@ -86,8 +86,9 @@ void Sweep::place_shunts() {
 }
 
 void Sweep::place_units() {
+  BusFinder buses(feeder_);
   for (const DER& unit : feeder_.ders) {
-    const int bus = place_[bus_named(feeder_, unit.bus)];
+    const int bus = place_[bus_named(buses, unit.bus)];
     const PhaseMask mask = mask_of(unit.phases);
     const auto phases = std::count(mask.begin(), mask.end(), true);
     if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
@@ -99,8 +100,9 @@ void Sweep::place_units() {
 
 void Sweep::place_loads() {
   loads_.reserve(feeder_.loads.size());
+  BusFinder buses(feeder_);
   for (const Load& load : feeder_.loads) {
-    const int bus = place_[bus_named(feeder_, load.bus)];
+    const int bus = place_[bus_named(buses, load.bus)];
     loads_.push_back({bus, LoadModel(load, v_nom_[bus])});
   }
   const auto nearer = [](const PlacedLoad& a, const PlacedLoad& b) { return a.bus < b.bus; };

@@ -10,19 +10,19 @@ struct Ends {
   int to;
 };
 
-int bus_of(const Feeder& feeder, const std::string& name, const std::string& frm,
-           const std::string& to) {
-  if (const auto bus = feeder.buses.place(name)) return static_cast<int>(*bus);
-  throw LoadFlowError("branche " + frm + "-" + to + " : noeud " + name + " inconnu");
-}
-
 std::vector<Ends> ends_of(const Feeder& feeder, const std::vector<Topology::Branch>& branches) {
   std::vector<Ends> ends;
   ends.reserve(branches.size());
+  BusFinder frm_buses(feeder);
+  BusFinder to_buses(feeder);
   const auto add = [&](const auto* branch) {
-    const int frm = bus_of(feeder, branch->frm, branch->frm, branch->to);
-    const int to = bus_of(feeder, branch->to, branch->frm, branch->to);
-    ends.push_back({frm, to});
+    const auto end = [branch](BusFinder& buses, const std::string& name) {
+      if (const auto bus = buses.find(name)) return *bus;
+      throw LoadFlowError("branche " + branch->frm + "-" + branch->to + " : noeud " + name +
+                          " inconnu");
+    };
+    const int frm = end(frm_buses, branch->frm);
+    ends.push_back({frm, end(to_buses, branch->to)});
   };
   for (const Topology::Branch& branch : branches) std::visit(add, branch);
   return ends;

@@ -9,6 +9,26 @@
 
 namespace der {
 
+/// Finds the numbers of buses by name. The records of a feeder mostly stand in the order of its
+/// buses, so the bus behind the last one found is tried before the index.
+class BusFinder {
+ public:
+  explicit BusFinder(const Feeder& feeder) : buses_(feeder.buses) {}
+
+  std::optional<int> find(const std::string& name) {
+    if (next_ == buses_.size() || buses_.begin()[next_].first != name) {
+      const auto place = buses_.place(name);
+      if (!place) return std::nullopt;
+      next_ = *place;
+    }
+    return static_cast<int>(next_++);
+  }
+
+ private:
+  const OrderedMap<std::string, Bus>& buses_;
+  std::size_t next_ = 0;
+};
+
 /// The feeder as a tree that its source feeds. It refers to the records of the feeder, which must
 /// outlive it unchanged. Buses are numbered in their order in the feeder; branches are the lines,
 /// then the transformers.
