@@ -219,6 +219,8 @@ TEST(LoadFlow, RetriesASwingingInverterMoreSlowly) {
                   .control = {.mode = "volt_var", .vv_curve = {{0.99, 1}, {1.01, -1}}}});
   const LoadFlowResult result = solve(feeder);
   EXPECT_TRUE(result.converged);
+  EXPECT_EQ(result.iterations, solve(feeder, {.relax = 0.2}).iterations);
+  EXPECT_NE(result.iterations, solve(feeder, {.relax = 0.1}).iterations);
   EXPECT_FALSE(solve(feeder, {.max_iter = 1, .relax = 0.05}).converged);
   EXPECT_COMPLEX(result.S_der.at("PV1"), der_setpoint(feeder.ders[0], result.bus("B")[0]), 1e-4);
 }
