@@ -4,6 +4,7 @@
 #include "base/texts.h"
 #include "bridge/error.h"
 #include "der/api.h"
+#include "request/answer_format.h"
 
 namespace {
 
@@ -20,19 +21,6 @@ json::Object read_document(const Request& request) {
   throw type_error("l'étude doit être un objet JSON");
 }
 
-// As text of an element; the quotes that JSON is full of are entities too.
-std::string escape(std::string_view text) {
-  std::string result;
-  for (const char letter : xml::escape(text)) {
-    if (letter == '"') {
-      result += "&quot;";
-    } else {
-      result += letter;
-    }
-  }
-  return result;
-}
-
 }  // namespace
 
 std::string solve_study(const Request& request, std::string_view solve_name) {
@@ -44,5 +32,5 @@ std::string solve_study(const Request& request, std::string_view solve_name) {
   if (result.at("status") != "ok") {
     throw BridgeError(*result.at("message").get_if<std::string>());
   }
-  return "<result-json>" + escape(json::write(result)) + "</result-json>\n";
+  return "<result-json>" + answer_format::esc(json::write(result)) + "</result-json>\n";
 }
