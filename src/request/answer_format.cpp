@@ -32,9 +32,13 @@ std::string list(std::span<const double> numbers) {
 }
 
 std::string esc(std::string_view text) {
-  std::string escaped = xml::escape(text);
-  for (std::size_t k = 0; (k = escaped.find('"', k)) != std::string::npos;) {
-    escaped.replace(k, 1, "&quot;");
+  std::string escaped;
+  for (const char character : xml::escape(text)) {
+    if (character == '"') {
+      escaped += "&quot;";
+    } else {
+      escaped += character;
+    }
   }
   return escaped;
 }
