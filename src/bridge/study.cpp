@@ -28,9 +28,9 @@ std::string solve_study(const Request& request, std::string_view solve_name) {
   if (solve_name != "study" && !document.contains("study")) {
     document["study"] = std::string(solve_name);
   }
-  const json::Object result = der::api::run(document);
+  json::Object result = der::api::run(document);
   if (result.at("status") != "ok") {
     throw BridgeError(*result.at("message").get_if<std::string>());
   }
-  return "<result-json>" + answer_format::esc(json::write(result)) + "</result-json>\n";
+  return "<result-json>" + answer_format::esc(json::write(std::move(result))) + "</result-json>\n";
 }

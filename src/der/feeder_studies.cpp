@@ -75,27 +75,31 @@ json::Value to_json(const LoadFlowResult::Extreme& v) {
   return json::Array{v.value, v.bus, std::string(1, v.phase)};
 }
 
+// Entries are assigned one by one: a list of them in braces would copy each with all it holds.
 json::Object bus_entry(const LoadFlowResult& result, std::size_t bus) {
-  json::Array angles;
+  std::array<double, 3> angles;
   for (int phase = 0; phase < 3; ++phase) {
     const bool present = !std::isnan(result.v_pu[bus][phase]);
-    const double angle = present ? std::arg(result.V[bus][phase]) : 0;
-    angles.push_back(der::to_json(angle * 180 / std::numbers::pi));
+    angles[phase] = present ? std::arg(result.V[bus][phase]) * 180 / std::numbers::pi : 0;
   }
-  return {{"v_pu", der::to_json(result.v_pu[bus])},
-          {"angle_deg", std::move(angles)},
-          {"vuf_pct", der::to_json(result.vuf_pct[bus])}};
+  json::Object entry;
+  entry["v_pu"] = der::to_json(result.v_pu[bus]);
+  entry["angle_deg"] = der::to_json(angles);
+  entry["vuf_pct"] = der::to_json(result.vuf_pct[bus]);
+  return entry;
 }
 
 json::Object branch_entry(const LoadFlowResult& result, std::size_t branch) {
-  json::Array magnitudes;
-  for (const Complex current : result.I_branch[branch]) {
-    magnitudes.push_back(der::to_json(std::abs(current)));
+  std::array<double, 3> magnitudes;
+  for (int phase = 0; phase < 3; ++phase) {
+    magnitudes[phase] = std::abs(result.I_branch[branch][phase]);
   }
-  return {{"I_A", std::move(magnitudes)},
-          {"S_from_kva", der::to_json(result.S_from[branch])},
-          {"loss_kva", der::to_json(result.loss_branch[branch])},
-          {"loading_pct", der::to_json(result.loading_pct[branch])}};
+  json::Object entry;
+  entry["I_A"] = der::to_json(magnitudes);
+  entry["S_from_kva"] = der::to_json(result.S_from[branch]);
+  entry["loss_kva"] = der::to_json(result.loss_branch[branch]);
+  entry["loading_pct"] = der::to_json(result.loading_pct[branch]);
+  return entry;
 }
 
 json::Object result_entries(const LoadFlowResult& result) {
@@ -109,16 +113,18 @@ json::Object result_entries(const LoadFlowResult& result) {
   }
   json::Object units;
   for (const auto& [name, power] : result.S_der) units[name] = der::to_json(power);
-  return {{"converged", result.converged},
-          {"iterations", result.iterations},
-          {"buses", std::move(buses)},
-          {"branches", std::move(branches)},
-          {"S_source_kva", der::to_json(result.S_source)},
-          {"losses_kva", der::to_json(result.losses())},
-          {"S_load_kva", der::to_json(result.S_load)},
-          {"S_der_kva", std::move(units)},
-          {"v_min", to_json(result.v_min())},
-          {"v_max", to_json(result.v_max())}};
+  json::Object entries;
+  entries["converged"] = result.converged;
+  entries["iterations"] = result.iterations;
+  entries["buses"] = std::move(buses);
+  entries["branches"] = std::move(branches);
+  entries["S_source_kva"] = der::to_json(result.S_source);
+  entries["losses_kva"] = der::to_json(result.losses());
+  entries["S_load_kva"] = der::to_json(result.S_load);
+  entries["S_der_kva"] = std::move(units);
+  entries["v_min"] = to_json(result.v_min());
+  entries["v_max"] = to_json(result.v_max());
+  return entries;
 }
 
 }  // namespace
@@ -132,15 +138,16 @@ json::Object qsts(const json::Object& document) {
   const SeriesStudy study = read_study(document, series_fields);
   const der::loadflow3ph::TimeSeries series =
       der::loadflow3ph::time_series(study.feeder, study.load_profile, study.options);
-  json::Object result = {{"v_min", der::to_json(series.v_min)},
-                         {"v_max", der::to_json(series.v_max)},
-                         {"p_loss", der::to_json(series.p_loss)},
-                         {"q_loss", der::to_json(series.q_loss)},
-                         {"p_source", der::to_json(series.p_source)},
-                         {"q_source", der::to_json(series.q_source)},
-                         {"vuf_max", der::to_json(series.vuf_max)},
-                         {"loading_max", der::to_json(series.loading_max)},
-                         {"v_bus_pu", {}}};
+  json::Object result;
+  result["v_min"] = der::to_json(series.v_min);
+  result["v_max"] = der::to_json(series.v_max);
+  result["p_loss"] = der::to_json(series.p_loss);
+  result["q_loss"] = der::to_json(series.q_loss);
+  result["p_source"] = der::to_json(series.p_source);
+  result["q_source"] = der::to_json(series.q_source);
+  result["vuf_max"] = der::to_json(series.vuf_max);
+  result["loading_max"] = der::to_json(series.loading_max);
+  result["v_bus_pu"] = {};
   const bool has_steps = !study.load_profile.empty();
   if (has_steps) result["v_bus_pu"] = der::to_json(series.v_bus_pu);
   for (const auto& unit : series.units) {
