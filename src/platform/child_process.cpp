@@ -35,36 +35,60 @@ constexpr double transfer_seconds = 5;
 // How long the system may take to clear a killed process away.
 constexpr double burial_seconds = 2;
 
-// Every message is this header, then the text.
+using Message = ChildProcess::Reply;
+
+// What stands before the text of a message.
 struct Header {
   std::uint64_t size = 0;
   std::uint64_t failed = 0;
 };
 
-// Reading and writing in the child, which may wait as long as its parent lives.
-bool read_fully(char* data, std::size_t size) {
-  while (size > 0) {
-    const ssize_t count = read(child_socket, data, size);
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    data += count;
-    size -= static_cast<std::size_t>(count);
+// The functions for messages serve both sides. They return false when the time is up, and throw a
+// ChildStopped when the other side has gone.
+bool send_message(int socket, bool failed, std::string_view text, const Deadline& deadline) {
+  const Header header{text.size(), failed};
+  std::string bytes;
+  bytes.reserve(sizeof header + text.size());
+  bytes.append(reinterpret_cast<const char*>(&header), sizeof header).append(text);
+  for (std::string_view rest = bytes; !rest.empty();) {
+    const ssize_t count = send(socket, rest.data(), rest.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (count >= 0) {
+      rest.remove_prefix(static_cast<std::size_t>(count));
+    } else if (errno != EAGAIN && errno != EINTR) {
+      throw ChildStopped();
+    } else if (!wait_for(socket, POLLOUT, deadline)) {
+      return false;
+    }
   }
   return true;
 }
 
-bool write_fully(const char* data, std::size_t size) {
+bool receive_bytes(int socket, char* data, std::size_t size, const Deadline& deadline) {
   while (size > 0) {
-    const ssize_t count = ::send(child_socket, data, size, MSG_NOSIGNAL);
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    data += count;
-    size -= static_cast<std::size_t>(count);
+    const ssize_t count = recv(socket, data, size, MSG_DONTWAIT);
+    if (count > 0) {
+      data += count;
+      size -= static_cast<std::size_t>(count);
+    } else if (count == 0 || (errno != EAGAIN && errno != EINTR)) {
+      throw ChildStopped();
+    } else if (!wait_for(socket, POLLIN, deadline)) {
+      return false;
+    }
   }
   return true;
 }
 
-ChildProcess::Reply run_job(Job job, std::string_view text) {
+bool receive_message(int socket, Message& message, const Deadline& deadline) {
+  Header header;
+  if (!receive_bytes(socket, reinterpret_cast<char*>(&header), sizeof header, deadline)) {
+    return false;
+  }
+  message.failed = header.failed != 0;
+  message.text.resize(header.size);
+  return receive_bytes(socket, message.text.data(), message.text.size(), deadline);
+}
+
+Message run_job(Job job, std::string_view text) {
   try {
     return {false, job(text)};
   } catch (const std::exception& failure) {
@@ -125,17 +149,14 @@ std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
   prctl(PR_SET_NAME, argv[0]);
   memory::keep();
   end_with_parent();
-  for (;;) {
-    Header header;
-    if (!read_fully(reinterpret_cast<char*>(&header), sizeof header)) return 0;
-    std::string text(header.size, '\0');
-    if (!read_fully(text.data(), text.size())) return 0;
-    const ChildProcess::Reply reply = run_job(*job, text);
-    header = {reply.text.size(), reply.failed};
-    if (!write_fully(reinterpret_cast<const char*>(&header), sizeof header) ||
-        !write_fully(reply.text.data(), reply.text.size())) {
-      return 0;
+  try {
+    for (Message message;;) {
+      receive_message(child_socket, message, Deadline::never());
+      message = run_job(*job, message.text);
+      send_message(child_socket, message.failed, message.text, Deadline::never());
     }
+  } catch (const ChildStopped&) {
+    return 0;
   }
 }
 
@@ -179,38 +200,12 @@ bool ChildProcess::alive() const { return !wait_for(process_.get(), POLLIN, Dead
 void ChildProcess::kill() const { pidfd_send_signal(process_.get(), SIGKILL, nullptr, 0); }
 
 bool ChildProcess::send(std::string_view text, const Deadline& deadline) {
-  const Header header{text.size(), 0};
-  for (std::string_view rest :
-       {std::string_view(reinterpret_cast<const char*>(&header), sizeof header), text}) {
-    while (!rest.empty()) {
-      if (!wait_for(socket_.get(), POLLOUT, deadline)) return false;
-      const ssize_t count =
-          ::send(socket_.get(), rest.data(), rest.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-      if (count > 0) rest.remove_prefix(static_cast<std::size_t>(count));
-      if (count < 0 && errno != EAGAIN && errno != EINTR) throw ChildStopped();
-    }
-  }
-  return true;
-}
-
-bool ChildProcess::read_fully(char* data, std::size_t size, const Deadline& deadline) {
-  while (size > 0) {
-    if (!wait_for(socket_.get(), POLLIN, deadline)) return false;
-    const ssize_t count = recv(socket_.get(), data, size, MSG_DONTWAIT);
-    if (count < 0 && (errno == EAGAIN || errno == EINTR)) continue;
-    if (count <= 0) throw ChildStopped();
-    data += count;
-    size -= static_cast<std::size_t>(count);
-  }
-  return true;
+  return send_message(socket_.get(), false, text, deadline);
 }
 
 std::optional<ChildProcess::Reply> ChildProcess::receive(const Deadline& deadline) {
   if (!wait_for(socket_.get(), POLLIN, deadline)) return std::nullopt;
-  const Deadline complete(transfer_seconds);
-  Header header;
-  if (!read_fully(reinterpret_cast<char*>(&header), sizeof header, complete)) throw ChildStopped();
-  Reply reply{header.failed != 0, std::string(header.size, '\0')};
-  if (!read_fully(reply.text.data(), reply.text.size(), complete)) throw ChildStopped();
+  Reply reply;
+  if (!receive_message(socket_.get(), reply, Deadline(transfer_seconds))) throw ChildStopped();
   return reply;
 }

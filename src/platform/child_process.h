@@ -51,8 +51,6 @@ class ChildProcess {
   void kill() const;
 
  private:
-  bool read_fully(char* data, std::size_t size, const Deadline& deadline);
-
   Descriptor socket_;
   Descriptor process_;
 };

@@ -22,10 +22,14 @@ std::size_t Connection::receive(std::span<char> buffer, const Deadline& deadline
 
 void Connection::send(std::string_view text, const Deadline& deadline) {
   while (!text.empty()) {
-    await(POLLOUT, deadline);
     const ssize_t count = ::send(socket(), text.data(), text.size(), MSG_NOSIGNAL);
-    if (count < 0 && errno != EAGAIN && errno != EINTR) throw_system_error("send");
-    if (count > 0) text.remove_prefix(static_cast<std::size_t>(count));
+    if (count >= 0) {
+      text.remove_prefix(static_cast<std::size_t>(count));
+    } else if (errno == EAGAIN || errno == EINTR) {
+      await(POLLOUT, deadline);
+    } else {
+      throw_system_error("send");
+    }
   }
 }
 

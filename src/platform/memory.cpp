@@ -11,4 +11,10 @@ void keep() {
   mallopt(M_TOP_PAD, 16 * megabyte);
 }
 
+void give_back() {
+  // Left to itself, the limit grows with every large text that was dropped.
+  constexpr int large = 128 << 10;
+  mallopt(M_MMAP_THRESHOLD, large);
+}
+
 }  // namespace memory

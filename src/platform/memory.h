@@ -7,4 +7,8 @@ namespace memory {
 /// more than many a factorisation. To be called once, before any thread starts.
 void keep();
 
+/// Gives large texts back to the system as soon as they are dropped: for a process that only passes
+/// them on, in many threads. To be called once, before any thread starts.
+void give_back();
+
 }  // namespace memory

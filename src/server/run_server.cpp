@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "platform/console.h"
+#include "platform/memory.h"
 #include "platform/secrets.h"
 #include "platform/signals.h"
 #include "server/quendrix_server.h"
@@ -51,6 +52,7 @@ int run_server(const Options& options) {
   server.service.session_token = secrets::take_from_environment("QNDX_SESSION_TOKEN");
   std::unique_ptr<WorkerPool> pool;
   if (workers > 0) {
+    memory::give_back();
     pool = std::make_unique<WorkerPool>(WorkerPool::Settings{.size = workers,
                                                              .max_calc = options.max_calc_seconds,
                                                              .max_wait = options.max_wait_seconds});

@@ -1,9 +1,8 @@
+#include "program.h"
+
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/wait.h>
 
-#include <array>
-#include <cstdio>
 #include <filesystem>
 
 #include "client.h"
@@ -13,38 +12,12 @@
 namespace {
 
 // The program as a user starts it.
-class Program {
+class Halvorstranden : public Program {
  public:
-  explicit Program(const std::string& arguments) {
-    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
-    output_ = popen(("echo $$; exec " + self + " program " + arguments + " 2>&1").c_str(), "re");
-    id_ = std::stoi(line());
-  }
-  ~Program() {
-    if (output_) end();
-  }
-
-  std::string line() {
-    std::array<char, 1000> text;
-    return fgets(text.data(), text.size(), output_) ? text.data() : "";
-  }
-  std::string rest() {
-    std::string all;
-    for (std::string next = line(); !next.empty(); next = line()) all += next;
-    return all;
-  }
-  void signal(int number) const { kill(id_, number); }
-  /// Waits for the end; the exit status.
-  int end() { return WEXITSTATUS(pclose(std::exchange(output_, nullptr))); }
-
- private:
-  FILE* output_ = nullptr;
-  int id_ = 0;
+  explicit Halvorstranden(const std::string& arguments)
+      : Program(std::filesystem::read_symlink("/proc/self/exe").string() + " program " +
+                arguments) {}
 };
-
-int port_in(const std::string& banner) {
-  return std::stoi(banner.substr(banner.find(" port ") + 6));
-}
 
 TEST(CommandLine, Defaults) {
   const Options options = command_line::parse({});
@@ -73,26 +46,27 @@ TEST(CommandLine, WhatMakesNoSenseIsRefused) {
 TEST(Program, ManagesKeys) {
   const Folder folder;
   const std::string keys = "--keys " + folder / "keys";
-  Program create(keys + " --new-key 'Régie Est' --expires 2999-12-31 --revoke 'Régie Est' --demo");
+  Halvorstranden create(keys +
+                        " --new-key 'Régie Est' --expires 2999-12-31 --revoke 'Régie Est' --demo");
   const std::string text = create.rest();
   EXPECT_TRUE(text.starts_with("Clé créée pour « Régie Est » (expire le 2999-12-31) :\n\n    "));
   EXPECT_TRUE(text.ends_with("(seule son empreinte l'est).\n1 clé(s) révoquée(s)\n")) << text;
   EXPECT_EQ(create.end(), 0);
-  Program list(keys + " --list-keys");
+  Halvorstranden list(keys + " --list-keys");
   EXPECT_TRUE(
       list.line().starts_with("Régie Est                                expire : "
                               "2999-12-31 révoquée  "));
-  EXPECT_EQ(Program(keys + " --new-key A --expires demain").end(), 1);
-  EXPECT_EQ(Program("--new-key A").end(), 2);
+  EXPECT_EQ(Halvorstranden(keys + " --new-key A --expires demain").end(), 1);
+  EXPECT_EQ(Halvorstranden("--new-key A").end(), 2);
 }
 
 TEST(Program, ComputesTheDemonstration) {
-  Program program("--demo --file /missing");
+  Halvorstranden program("--demo --file /missing");
   EXPECT_TRUE(program.line().starts_with("itérations : "));
   EXPECT_TRUE(program.line().starts_with("[1, 'SlackBus', 10.25, "));
   EXPECT_TRUE(program.rest().ends_with("\nend\n\n"));
   EXPECT_EQ(program.end(), 0);
-  EXPECT_EQ(Program("--file /missing").end(), 1);
+  EXPECT_EQ(Halvorstranden("--file /missing").end(), 1);
 }
 
 TEST(Program, ServesUntilItIsStopped) {
@@ -103,7 +77,7 @@ TEST(Program, ServesUntilItIsStopped) {
   for (const Case& c : {Case{"--workers 2 --max-calc-seconds 12.5",
                              "2 processus de calcul, 12.5 s max par calcul) ...\n", SIGINT, 130},
                         {"--workers 0", "calcul dans les threads) ...\n", SIGTERM, 143}}) {
-    Program program("--host 127.0.0.1 --port 0 " + c.options);
+    Halvorstranden program("--host 127.0.0.1 --port 0 " + c.options);
     const std::string banner = program.line();
     EXPECT_TRUE(banner.ends_with("(sans chiffrement, accès libre, " + c.banner)) << banner;
     const std::string answer =
@@ -121,7 +95,7 @@ TEST(Program, ServesUntilItIsStopped) {
 
 TEST(Program, TheSessionTokenIsNotInherited) {
   setenv("QNDX_SESSION_TOKEN", "s3cret", 1);
-  Program program("--host 127.0.0.1 --port 0 --workers 1");
+  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1");
   unsetenv("QNDX_SESSION_TOKEN");
   const int port = port_in(program.line());
   EXPECT_TRUE(ask(port, "<ping/>").starts_with("<status>error"));
