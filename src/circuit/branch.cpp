@@ -12,7 +12,7 @@ Complex directed(int sense, Complex value) { return sense > 0 ? value : Complex(
 
 Complex without_residue(Complex value) {
   constexpr double residue = 1e-12;  // V or A
-  return std::abs(value) < residue ? Complex() : value + Complex();
+  return std::norm(value) < residue * residue ? Complex() : value + Complex();
 }
 
 // True when the element's current does not determine its voltage.

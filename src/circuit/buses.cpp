@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/groups.h"
 #include "base/texts.h"
 #include "circuit/network.h"
 
@@ -15,22 +14,6 @@ BusKind bus_kind(const Dipole& dipole) {
     default:
       return BusKind::PQ;
   }
-}
-
-// The nodes that conducting branches join to a bus without passing the neutral.
-std::vector<char> joined_to_a_bus(const Network& network, const std::vector<Bus>& buses) {
-  Groups islands(network.numNodes);
-  for (const Branch& branch : network.branches) {
-    if (branch.nodeIn == 0 || branch.nodeOut.value_or(0) == 0) continue;
-    const Equivalent equivalent = branch.equivalent();
-    if (!equivalent.open && !equivalent.hasCurrentSource)
-      islands.join(branch.nodeIn, *branch.nodeOut);
-  }
-  std::vector<char> has_bus(network.numNodes, false);
-  for (const Bus& bus : buses) has_bus[islands.of(bus.node)] = true;
-  std::vector<char> joined(network.numNodes, false);
-  for (int node = 1; node < network.numNodes; ++node) joined[node] = has_bus[islands.of(node)];
-  return joined;
 }
 
 }  // namespace
@@ -85,14 +68,16 @@ BusTable Network::busTable() const {
       table.Qload[bus.node] += dipole->Qload;
     }
   }
-  // A junction of lines without a bus element takes and gives nothing; its voltage is free.
-  if (static_cast<int>(table.buses.size()) + 1 < numNodes) {
-    const std::vector<char> joined = joined_to_a_bus(*this, table.buses);
-    for (int node = 1; node < numNodes; ++node) {
-      if (table.kind[node] != BusKind::None || !joined[node]) continue;
-      table.kind[node] = BusKind::PQ;
-      table.V[node] = Ubase;
-    }
+  // A junction of lines without a bus element takes and gives nothing; its voltage is free, where a
+  // bus determines it.
+  std::vector<char> has_bus(numNodes, false);
+  for (const Bus& bus : table.buses) {
+    if (!sections.empty()) has_bus[sections[bus.node]] = true;
+  }
+  for (int node = 1; node < static_cast<int>(sections.size()); ++node) {
+    if (table.kind[node] != BusKind::None || !has_bus[sections[node]]) continue;
+    table.kind[node] = BusKind::PQ;
+    table.V[node] = Ubase;
   }
   return table;
 }

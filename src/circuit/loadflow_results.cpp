@@ -53,8 +53,7 @@ void Network::setLoadFlowResults(const std::vector<double>& P, const std::vector
       dipole->V = V[node] * Ubase;
       dipole->phase = angV[node];
       dipole->U = line_to_line;
-      dipole->I =
-          std::abs(line_to_line) > 0 ? std::conj(own_power(*dipole) / (sqrt3 * line_to_line)) : 0;
+      dipole->I = line_to_line != 0.0 ? std::conj(own_power(*dipole) / (sqrt3 * line_to_line)) : 0;
     }
   }
 }

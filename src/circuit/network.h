@@ -109,7 +109,9 @@ class Network {
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
-  SparseMatrix<Complex> admittanceMatrix;        ///< siemens
+  SparseMatrix<Complex> admittanceMatrix;  ///< siemens
+  /// Nodes that the matrix joins, without passing the neutral, have the same number here.
+  std::vector<int> sections;
   OrderedMap<const Dipole*, Complex> busShunts;  ///< siemens, on the node of a bus dipole
   std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
   std::vector<MutualGroup> mutualGroups;
@@ -164,6 +166,7 @@ class Network {
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   void build_mutual_groups(const std::vector<Equivalent>& equivalents);
+  void find_sections();
 
   Wiring wiring_;
   std::deque<Dipole> dipoles_;
@@ -171,6 +174,7 @@ class Network {
   std::vector<Junction> junctions_;
   std::vector<int> node_junctions_;  ///< junction of each node
   std::vector<Dipole*> isolated_;    ///< the dipoles that no branch holds
+  std::vector<int> stamp_places_;    ///< where each contribution stands in the admittance matrix
 };
 
 /// Power that flows from each node into the network, per unit, with node 0 at zero potential.

@@ -78,5 +78,5 @@ class FastDecoupled : public Method {
 }  // namespace
 
 LoadFlow fast_decoupled::solver(double precision, std::optional<int> maxIter) {
-  return solver_by(std::make_shared<FastDecoupled>(), precision, maxIter);
+  return solver_by(std::make_unique<FastDecoupled>(), precision, maxIter);
 }

@@ -32,6 +32,7 @@ class GaussSeidel : public Method {
   const char* not_converged() const override {
     return "Gauss-Seidel : pas de convergence en %d itérations";
   }
+  const char* singular() const override { return ""; }  // it solves no equations
 
  private:
   static void set_voltage(Buses& buses, int node, Complex V) {
@@ -48,5 +49,5 @@ class GaussSeidel : public Method {
 }  // namespace
 
 LoadFlow gauss_seidel::solver(double precision, std::optional<int> maxIter, double accel) {
-  return solver_by(std::make_shared<GaussSeidel>(accel), precision, maxIter);
+  return solver_by(std::make_unique<GaussSeidel>(accel), precision, maxIter);
 }

@@ -1,124 +1,141 @@
 #include "loadflow/method.h"
 
+#include <algorithm>
 #include <limits>
 
-#include "base/groups.h"
 #include "base/texts.h"
 
 namespace {
 
-// The admittance matrix per unit. The neutral, node 0, has no voltage.
-SparseMatrix<Complex> admittances(const Network& network) {
-  const SparseMatrix<Complex>& all = network.admittanceMatrix;
-  const double Zbase = network.Zbase();
-  SparseMatrix<Complex> Y;
-  Y.rows.reserve(all.rows.size());
-  Y.values.reserve(all.rows.size());
-  for (int column = 0; column < all.size(); ++column) {
-    for (int k = all.starts[column]; k < all.starts[column + 1]; ++k) {
-      if ((all.rows[k] == 0) != (column == 0)) continue;
-      Y.rows.push_back(all.rows[k]);
-      Y.values.push_back(all.values[k] * Zbase);
+/// Runs a method on one network, time and again.
+class Solver {
+ public:
+  Solver(std::unique_ptr<Method> method, double precision, std::optional<int> maxIter)
+      : method_(std::move(method)), precision_(precision), maxIter_(maxIter) {}
+
+  void run(Network& network) {
+    network.initNetwork();
+    read_admittances(network);
+    read_buses(network);
+    method_->start(buses_);
+    network.converged = false;
+    network.iterations = 0;
+    while (true) {
+      update_powers();
+      const double mismatch = largest_mismatch();
+      network.converged = buses_.joined_to_slack && mismatch <= precision_;
+      if (*network.converged || network.iterations >= cap(mismatch)) break;
+      ++network.iterations;
+      if (!method_->correct(buses_)) {
+        network.errorMessage = method_->singular();
+        break;
+      }
     }
-    Y.starts.push_back(static_cast<int>(Y.rows.size()));
-  }
-  return Y;
-}
-
-Buses start_values(const Network& network) {
-  Buses buses;
-  BusTable table = network.busTable();
-  buses.Y = admittances(network);
-  buses.pv_pq = table.nodes({BusKind::PV, BusKind::PQ});
-  buses.pq = table.nodes({BusKind::PQ});
-  const int n = network.numNodes;
-  for (auto* values : {&buses.Psch, &buses.Qsch, &buses.V, &buses.P, &buses.Q}) values->resize(n);
-  buses.phasor.resize(n);
-  buses.angV = std::move(table.phase);
-  for (int node = 0; node < n; ++node) {
-    buses.Psch[node] = (table.Pgen[node] - table.Pload[node]) / network.Sbase;
-    buses.Qsch[node] = (table.Qgen[node] - table.Qload[node]) / network.Sbase;
-    buses.V[node] = table.V[node] / network.Ubase;
-    buses.update_phasor(node);
-  }
-  buses.kind = std::move(table.kind);
-  return buses;
-}
-
-bool all_joined_to_slack(const Buses& buses) {
-  Groups sections(buses.Y.size());
-  int slack = -1;
-  for (int column = 1; column < buses.Y.size(); ++column) {
-    if (buses.kind[column] == BusKind::Slack) slack = column;
-    for (int k = buses.Y.starts[column]; k < buses.Y.starts[column + 1]; ++k) {
-      sections.join(buses.Y.rows[k], column);
+    method_->finish(buses_);
+    if (!*network.converged && network.errorMessage.empty()) {
+      network.errorMessage =
+          texts::format(method_->not_converged(), {std::to_string(network.iterations)});
     }
+    network.setLoadFlowResults(buses_.P, buses_.Q, buses_.V, buses_.angV);
   }
-  for (const int node : buses.pv_pq) {
-    if (slack < 0 || sections.of(node) != sections.of(slack)) return false;
-  }
-  return true;
-}
 
-void update_powers(Buses& buses) {
-  const SparseMatrix<Complex>& Y = buses.Y;
-  buses.current.assign(Y.size(), 0);
-  for (int column = 1; column < Y.size(); ++column) {
-    for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
-      buses.current[Y.rows[k]] += Y.values[k] * buses.phasor[column];
+ private:
+  // Without a cap, corrections would go on for ever once the voltages are no numbers.
+  int cap(double mismatch) const {
+    return maxIter_.value_or(std::isnan(mismatch) ? 0 : std::numeric_limits<int>::max());
+  }
+
+  void read_admittances(const Network& network) {
+    const SparseMatrix<Complex>& all = network.admittanceMatrix;
+    if (all.starts != starts_ || all.rows != rows_) {
+      starts_ = all.starts;
+      rows_ = all.rows;
+      find_places();
+      buses_.Y.values.resize(places_.size());
+      method_->analyse(buses_);
+    }
+    const double Zbase = network.Zbase();
+    for (std::size_t k = 0; k < places_.size(); ++k) {
+      buses_.Y.values[k] = all.values[places_[k]] * Zbase;
     }
   }
-  for (int node = 1; node < Y.size(); ++node) {
-    const Complex S = buses.phasor[node] * std::conj(buses.current[node]);
-    buses.P[node] = S.real();
-    buses.Q[node] = S.imag();
-  }
-}
 
-// The largest power mismatch in magnitude; NaN as soon as one is NaN.
-double largest_mismatch(const Buses& buses) {
-  double largest = 0;
-  const auto take = [&largest](double mismatch) {
-    if (std::isnan(mismatch) || std::abs(mismatch) > largest) largest = std::abs(mismatch);
-  };
-  for (const int node : buses.pv_pq) take(buses.DP(node));
-  for (const int node : buses.pq) take(buses.DQ(node));
-  return largest;
-}
-
-void run(Network& network, Method& method, double precision, std::optional<int> maxIter) {
-  network.initNetwork();
-  network.converged = false;
-  network.iterations = 0;
-  Buses buses = start_values(network);
-  buses.joined_to_slack = all_joined_to_slack(buses);
-  method.start(buses);
-  while (true) {
-    update_powers(buses);
-    const double mismatch = largest_mismatch(buses);
-    network.converged = buses.joined_to_slack && mismatch <= precision;
-    if (*network.converged ||
-        network.iterations >= maxIter.value_or(std::numeric_limits<int>::max()))
-      break;
-    if (std::isnan(mismatch) && !maxIter) break;
-    ++network.iterations;
-    if (!method.correct(buses)) {
-      network.errorMessage = method.singular();
-      break;
+  // The neutral, node 0, has no voltage: of its entries, only that on the diagonal stays.
+  void find_places() {
+    SparseMatrix<Complex>& Y = buses_.Y = {};
+    places_.clear();
+    for (std::size_t column = 0; column + 1 < starts_.size(); ++column) {
+      for (int k = starts_[column]; k < starts_[column + 1]; ++k) {
+        if ((rows_[k] == 0) != (column == 0)) continue;
+        Y.rows.push_back(rows_[k]);
+        places_.push_back(k);
+      }
+      Y.starts.push_back(static_cast<int>(Y.rows.size()));
     }
   }
-  method.finish(buses);
-  if (!*network.converged && network.errorMessage.empty()) {
-    network.errorMessage =
-        texts::format(method.not_converged(), {std::to_string(network.iterations)});
+
+  void read_buses(const Network& network) {
+    const std::size_t n = network.numNodes;
+    BusTable table = network.busTable();
+    for (auto* values :
+         {&buses_.Psch, &buses_.Qsch, &buses_.V, &buses_.angV, &buses_.P, &buses_.Q}) {
+      values->resize(n);
+    }
+    // The angle of a junction without an element is remembered here alone.
+    for (const Bus& bus : table.buses) buses_.angV[bus.node] = bus.main->phase;
+    buses_.phasor.resize(n);
+    for (std::size_t node = 0; node < n; ++node) {
+      buses_.Psch[node] = (table.Pgen[node] - table.Pload[node]) / network.Sbase;
+      buses_.Qsch[node] = (table.Qgen[node] - table.Qload[node]) / network.Sbase;
+      buses_.V[node] = table.V[node] / network.Ubase;
+      buses_.update_phasor(static_cast<int>(node));
+    }
+    buses_.pv_pq = table.nodes({BusKind::PV, BusKind::PQ});
+    buses_.pq = table.nodes({BusKind::PQ});
+    const auto slack = table.slack();
+    buses_.joined_to_slack = std::all_of(buses_.pv_pq.begin(), buses_.pv_pq.end(), [&](int node) {
+      return slack && network.sections[node] == network.sections[*slack];
+    });
+    buses_.kind = std::move(table.kind);
   }
-  network.setLoadFlowResults(buses.P, buses.Q, buses.V, buses.angV);
-}
+
+  void update_powers() {
+    const SparseMatrix<Complex>& Y = buses_.Y;
+    buses_.current.assign(Y.size(), 0);
+    for (int column = 1; column < Y.size(); ++column) {
+      for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
+        buses_.current[Y.rows[k]] += Y.values[k] * buses_.phasor[column];
+      }
+    }
+    for (int node = 1; node < Y.size(); ++node) {
+      const Complex S = buses_.phasor[node] * std::conj(buses_.current[node]);
+      buses_.P[node] = S.real();
+      buses_.Q[node] = S.imag();
+    }
+  }
+
+  // In magnitude; NaN as soon as one mismatch is NaN.
+  double largest_mismatch() const {
+    double largest = 0;
+    const auto take = [&largest](double mismatch) {
+      if (std::isnan(mismatch) || std::abs(mismatch) > largest) largest = std::abs(mismatch);
+    };
+    for (const int node : buses_.pv_pq) take(buses_.DP(node));
+    for (const int node : buses_.pq) take(buses_.DQ(node));
+    return largest;
+  }
+
+  std::unique_ptr<Method> method_;
+  double precision_;
+  std::optional<int> maxIter_;
+  Buses buses_;
+  std::vector<int> starts_, rows_;  ///< pattern of the network's admittance matrix
+  std::vector<int> places_;         ///< where its values stand that the buses take over
+};
 
 }  // namespace
 
-LoadFlow solver_by(std::shared_ptr<Method> method, double precision, std::optional<int> maxIter) {
-  return [method = std::move(method), precision, maxIter](Network& network) {
-    run(network, *method, precision, maxIter);
-  };
+LoadFlow solver_by(std::unique_ptr<Method> method, double precision, std::optional<int> maxIter) {
+  const auto solver = std::make_shared<Solver>(std::move(method), precision, maxIter);
+  return [solver](Network& network) { solver->run(network); };
 }

@@ -8,7 +8,7 @@
 #include "circuit/network.h"
 
 /// The buses of a network per unit of Sbase and Ubase, indexed by node number. A load flow looks
-/// for the voltages at which the powers flow that are scheduled.
+/// for the voltages at which the scheduled powers flow.
 struct Buses {
   SparseMatrix<Complex> Y;  ///< without the neutral's admittances; holds its whole diagonal
   std::vector<BusKind> kind;
@@ -30,13 +30,16 @@ struct Buses {
   void update_phasor(int node) { phasor[node] = std::polar(1.0, angV[node]) * V[node]; }
 };
 
-/// One way to improve the voltages. An object serves one network, whose connections stay; it keeps
-/// what it found out about them.
+/// One way to improve the voltages. An object serves one network and keeps what it found out about
+/// it.
 class Method {
  public:
   virtual ~Method() = default;
 
-  /// Begins a run: admittances and kinds of buses may have changed since the last one.
+  /// Called before the first run, and again if the pattern of the admittances should change.
+  virtual void analyse(const Buses&) {}
+
+  /// Begins a run: the values of admittances and the kinds of buses may have changed.
   virtual void start(const Buses&) {}
 
   /// Corrects the free magnitudes and angles, and their phasors. False when the equations are
@@ -47,11 +50,9 @@ class Method {
   virtual void finish(Buses&) {}
 
   virtual const char* not_converged() const = 0;  ///< message, with %d for the iterations
-  virtual const char* singular() const {
-    return "";
-  }  ///< message of a method that solves equations
+  virtual const char* singular() const = 0;       ///< message
 };
 
 /// The solver that corrects the voltages by this method until the largest power mismatch is at most
 /// `precision` (per unit), or `maxIter` corrections were made.
-LoadFlow solver_by(std::shared_ptr<Method> method, double precision, std::optional<int> maxIter);
+LoadFlow solver_by(std::unique_ptr<Method> method, double precision, std::optional<int> maxIter);

@@ -11,11 +11,8 @@ namespace {
 /// are.
 class NewtonRaphson : public Method {
  public:
-  void start(const Buses& buses) override {
-    if (solver_ && buses.Y.starts == starts_ && buses.Y.rows == rows_) return;
-    starts_ = buses.Y.starts;
-    rows_ = buses.Y.rows;
-    jacobian_.resize(rows_.size());
+  void analyse(const Buses& buses) override {
+    jacobian_.resize(buses.Y.rows.size());
     solver_.emplace(buses.Y);
   }
 
@@ -42,10 +39,11 @@ class NewtonRaphson : public Method {
   // derivatives of Si are -j Sik by the angle and Sik by the relative magnitude of another node k,
   // and j (Si - Sii) and Si + Sii by its own.
   void fill_jacobian(const Buses& buses) {
-    for (int column = 0; column < buses.Y.size(); ++column) {
-      for (int k = starts_[column]; k < starts_[column + 1]; ++k) {
-        const int row = rows_[k];
-        const Complex S = buses.phasor[row] * std::conj(buses.Y.values[k] * buses.phasor[column]);
+    const SparseMatrix<Complex>& Y = buses.Y;
+    for (int column = 0; column < Y.size(); ++column) {
+      for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
+        const int row = Y.rows[k];
+        const Complex S = buses.phasor[row] * std::conj(Y.values[k] * buses.phasor[column]);
         Block& block = jacobian_[k] = {S.imag(), S.real(), -S.real(), S.imag()};
         if (row == column) {
           const double P = buses.P[row], Q = buses.Q[row];
@@ -59,13 +57,12 @@ class NewtonRaphson : public Method {
     }
   }
 
-  std::vector<int> starts_, rows_;  ///< pattern of the admittance matrix
-  std::vector<Block> jacobian_;     ///< in the order of its entries
+  std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
   std::optional<BlockSolver> solver_;
 };
 
 }  // namespace
 
 LoadFlow newton_raphson::solver(double precision, std::optional<int> maxIter) {
-  return solver_by(std::make_shared<NewtonRaphson>(), precision, maxIter);
+  return solver_by(std::make_unique<NewtonRaphson>(), precision, maxIter);
 }

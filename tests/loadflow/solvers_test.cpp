@@ -291,6 +291,25 @@ TEST(Solvers, UnloadedTransformer) {
   }
 }
 
+// Angles carry over to the next run, also that of a junction without an element.
+TEST(Solvers, NextRunStartsFromTheAngles) {
+  for (const Method& method : methods) {
+    SCOPED_TRACE(method.name);
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.on(3, kinds::PQbus(grid));
+    grid.on(4, kinds::PQbus(grid));
+    grid.line(1, 2, Complex(0, 0.1)).extra["phaseShift"] = 30.0;
+    grid.line(2, 3, Complex(0, 0.1));
+    grid.line(2, 4, Complex(0, 0.1));
+    const LoadFlow solver = method.solver(1e-6, {});
+    grid.run(solver);
+    EXPECT_GT(grid.iterations, 2);
+    solver(grid);
+    EXPECT_LE(grid.iterations, 1);
+  }
+}
+
 // The shunt cancels the susceptances of the lines at the load: the equation of its magnitude is
 // singular, those of the angles are not, and lead to 0.2 rad.
 TEST(FastDecoupled, SingularMagnitudesLeaveTheCorrectedAngles) {
