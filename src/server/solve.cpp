@@ -49,11 +49,17 @@ Outcome json_study(Network& network, const Request& request) {
   return {.sections = solve_study(request, network.problemType)};
 }
 
+// One row for each problem type.
+// clang-format off
 const OrderedMap<std::string_view, Calculation> calculations = {
-    {"linearSystem", {linear_system}},     {"loadFlow", {load_flow}},
-    {"shortCircuit", {run_short_circuit}}, {"study", {json_study, false}},
-    {"emt", {json_study, false}},          {"sizing", {json_study, false}},
+    {"linearSystem", {linear_system}},
+    {"loadFlow", {load_flow}},
+    {"shortCircuit", {run_short_circuit}},
+    {"study", {json_study, false}},
+    {"emt", {json_study, false}},
+    {"sizing", {json_study, false}},
 };
+// clang-format on
 
 void set_base_voltage(Network& network, const Request& request) {
   const Value value = request.header("grid-voltage", 0.0);
