@@ -66,6 +66,14 @@ Value Request::header(std::string_view tag, Value otherwise) const {
   return texts::trim(text).empty() ? otherwise : convert(tag, text);
 }
 
+std::optional<double> Request::header_number(std::string_view tag) const {
+  const Value value = header(tag);
+  if (value.empty()) return std::nullopt;
+  const auto number = value.number();
+  if (!number) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
+  return *number == 0 ? std::nullopt : number;
+}
+
 Value convert(std::string_view tag, std::string_view text) {
   text = texts::trim(text);
   if (tag == "name" || tag == "type") return std::string(text);

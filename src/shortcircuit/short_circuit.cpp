@@ -29,15 +29,6 @@ struct Fault {
   int phase() const { return type == "3ph" || type == "1ph" ? 0 : 1; }
 };
 
-// Zero counts as missing.
-std::optional<double> header_number(const Request& request, std::string_view tag) {
-  const Value value = request.header(tag);
-  if (value.empty()) return std::nullopt;
-  const auto number = value.number();
-  if (!number) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
-  return *number == 0 ? std::nullopt : number;
-}
-
 std::string header_text(const Request& request, std::string_view tag, const char* otherwise) {
   const Value value = request.header(tag, otherwise);
   return value.number() == 0.0 ? otherwise : value.text();
@@ -45,7 +36,7 @@ std::string header_text(const Request& request, std::string_view tag, const char
 
 Fault read_fault(const Request& request) {
   Fault fault;
-  const auto port = header_number(request, "fault-port-Id");
+  const auto port = request.header_number("fault-port-Id");
   fault.port = numbers::truncate(port.value_or(0)).value_or(0);
   if (fault.port <= 0) {
     throw ShortCircuitError("point de court-circuit non défini (<fault-port-Id>)");
@@ -55,14 +46,14 @@ Fault read_fault(const Request& request) {
   fault.neutral_port = *neutral_port;
   fault.type = header_text(request, "cc-type", "3ph");
   iec60909::sequence_fault_currents(fault.type, 0, 1, 1, 1);  // throws for an unknown type
-  const auto grid_voltage = header_number(request, "grid-voltage");
-  fault.Un = header_number(request, "cc-voltage").value_or(grid_voltage.value_or(0));
+  const auto grid_voltage = request.header_number("grid-voltage");
+  fault.Un = request.header_number("cc-voltage").value_or(grid_voltage.value_or(0));
   if (!(fault.Un > 0 && std::isfinite(fault.Un))) {
     throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
   }
   fault.U_grid = grid_voltage.value_or(fault.Un);
   fault.icc_type = texts::lower(header_text(request, "Icc-type", "max"));
-  fault.tolerance = header_number(request, "cc-tolerance").value_or(0.06);
+  fault.tolerance = request.header_number("cc-tolerance").value_or(0.06);
   fault.location = header_text(request, "cc-location", "");
   return fault;
 }
@@ -332,7 +323,7 @@ ShortCircuitSolution Calculation::superpose() {
   FaultValuesById elements;
   elements.reserve(network_.size());
   for (std::size_t k = 0; k < network_.size(); ++k) {
-    FaultValues values{.ref = fault_.phase()};
+    FaultValues values{.ref = fault_.phase(), .ratio = std::abs(dipole_ratio(network_.element(k)))};
     std::array<Complex, 3> U;
     for (int s = 0; s < 3; ++s) {
       if (during[s].empty()) continue;
