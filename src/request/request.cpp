@@ -70,7 +70,7 @@ std::optional<double> Request::header_number(std::string_view tag) const {
   const Value value = header(tag);
   if (value.empty()) return std::nullopt;
   const auto number = value.number();
-  if (!number) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
+  if (!number || std::isnan(*number)) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
   return *number == 0 ? std::nullopt : number;
 }
 

@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include "protection/protection.h"
+#include "shortcircuit/fault.h"
+
+namespace {
+
+/// A line of 1 + j3 ohm between two sources, with a distance relay at each end that looks into it.
+/// The relays are numbered 0 at A and 1 at B; the points run A, A', M, B', B.
+struct LineBetweenSources {
+  Drawing drawing;
+
+  LineBetweenSources() {
+    const std::string source = element("R0", "1") + element("X0", "6");
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Rd", "0.2") + element("Xd", "2") + source, "A", "N");
+    drawing.add("PVbus", element("Rd", "0.5") + element("Xd", "5") + source, "B", "N");
+    relay("A", "A'");
+    half("A'", "M");
+    half("B'", "M");  // the drawing runs against the line
+    relay("B", "B'");
+  }
+
+  void relay(const std::string& bus, const std::string& line) {
+    drawing.add(
+        "Switch",
+        element("protType", "distance") + element("dZ1", "[1, 3]") + element("dZ0", "[3, 9.5]"),
+        bus, line);
+  }
+  void half(const std::string& from, const std::string& to) {
+    drawing.add("Impedance",
+                element("R_X", "[0.5, 1.5]") + element("R0", "1.5") + element("X0", "4.75"), from,
+                to);
+  }
+};
+
+TEST(DistanceOnALine, EveryFaultTypeTripsTheZoneWhereItLies) {
+  const struct {
+    const char* place;
+    const char* zones[2];
+    double shares[2];  ///< of the line between each relay and the fault
+  } cases[] = {{"A", {"", "zone 2"}, {0, 1}},
+               {"A'", {"zone 1", "zone 2"}, {0, 1}},
+               {"M", {"zone 1", "zone 1"}, {0.5, 0.5}},
+               {"B'", {"zone 2", "zone 1"}, {1, 0}},
+               {"B", {"zone 2", ""}, {1, 0}}};
+  const LineBetweenSources line;
+  for (const char* type : {"3ph", "2ph_isolated", "2ph_to_ground", "1ph"}) {
+    for (const auto& [place, zones, shares] : cases) {
+      const ComputedFault fault(line.drawing, type, line.drawing.port_on(place));
+      const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+      for (int k = 0; k < 2; ++k) {
+        const protection::Device& relay = result.value().devices[k];
+        EXPECT_EQ(relay.info, zones[k]) << type << " at " << place << ", relay " << k;
+        EXPECT_COMPLEX(relay.Z.value(), shares[k] * Complex(1, 3), 1e-3) << type << " " << place;
+      }
+    }
+  }
+}
+
+}  // namespace
