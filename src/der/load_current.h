@@ -29,9 +29,7 @@ class LoadModel {
 
 inline PhaseVector load_current(const Load& load, const PhaseVector& V, double v_nom,
                                 double scale) {
-  PhaseVector current = LoadModel(load, v_nom).current(V);
-  for (Complex& i : current) i *= scale;
-  return current;
+  return LoadModel(load, v_nom).current(V) * scale;
 }
 
 }  // namespace der

@@ -23,8 +23,8 @@ void require_ratings(const Transformer& transformer) {
 
 bool has_capacitance(const Line& line) { return line.y && *line.y != PhaseMatrix(); }
 
-bool is_finite(const PhaseVector& v) {
-  return ::is_finite(v[0]) && ::is_finite(v[1]) && ::is_finite(v[2]);
+bool all_finite(const PhaseVector& v) {
+  return is_finite(v[0]) && is_finite(v[1]) && is_finite(v[2]);
 }
 
 }  // namespace
@@ -50,25 +50,31 @@ void Sweep::place_buses() {
     const int bus = topology_.order[k];
     place_[bus] = static_cast<int>(k);
     v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
-    if (k == 0) continue;
-    upstream_[k] = place_[*topology_.parent[bus]];
-    const Topology::Branch& branch = topology_.branches[*topology_.parent_branch[bus]];
-    if (const auto* line = std::get_if<const Line*>(&branch)) {
-      z_[k] = (*line)->z;
-    } else {
-      const Transformer& transformer = *std::get<const Transformer*>(branch);
-      require_ratings(transformer);
-      z_[k] = PhaseMatrix::diagonal(transformer.zt());
-      step_down_[k] = 1 / transformer.ratio();
-    }
-    for (int phase = 0; phase < 3; ++phase) {
-      reach_[k][phase] = masks_[bus][phase] ? step_down_[k] : 0;
-      for (int other = 0; !masks_[bus][phase] && other < 3; ++other) z_[k](phase, other) = 0;
-    }
+    if (k > 0) place_feeding_branch(k);
   }
   const Complex phase_a = std::polar(feeder_.v_source_pu * v_nom_.front(),
                                      feeder_.angle_source_deg * std::numbers::pi / 180);
   v_source_ = {phase_a, phase_a * A2, phase_a * A};
+}
+
+void Sweep::place_feeding_branch(std::size_t k) {
+  const int bus = topology_.order[k];
+  upstream_[k] = place_[*topology_.parent[bus]];
+  const Topology::Branch& branch = topology_.branches[*topology_.parent_branch[bus]];
+  if (const auto* line = std::get_if<const Line*>(&branch)) {
+    z_[k] = (*line)->z;
+  } else {
+    const Transformer& transformer = *std::get<const Transformer*>(branch);
+    require_ratings(transformer);
+    z_[k] = PhaseMatrix::diagonal(transformer.zt());
+    step_down_[k] = 1 / transformer.ratio();
+  }
+  reach_[k].fill(step_down_[k]);
+  for (int phase = 0; phase < 3; ++phase) {
+    if (masks_[bus][phase]) continue;
+    reach_[k][phase] = 0;
+    for (int other = 0; other < 3; ++other) z_[k](phase, other) = 0;
+  }
 }
 
 // Half of each line's admittance stands at each of its ends.
@@ -137,11 +143,7 @@ void Sweep::start(const Options& options) {
   I_.resize(n);
   if (options.v0.empty()) {
     V_[0] = v_source_;
-    for (std::size_t k = 1; k < n; ++k) {
-      for (int phase = 0; phase < 3; ++phase) {
-        V_[k][phase] = V_[upstream_[k]][phase] * step_down_[k];
-      }
-    }
+    for (std::size_t k = 1; k < n; ++k) V_[k] = V_[upstream_[k]] * step_down_[k];
     for (std::size_t k = 0; k < n; ++k) {
       const PhaseMask& mask = masks_[topology_.order[k]];
       for (int phase = 0; phase < 3; ++phase) {
@@ -174,10 +176,7 @@ void Sweep::draw_load_currents(double load_scale) {
   } else {
     for (std::size_t k = 0; k < I_.size(); ++k) I_[k] = shunt_[k] * V_[k];
   }
-  for (const auto& [bus, model] : loads_) {
-    const PhaseVector current = model.current(V_[bus]);
-    for (int phase = 0; phase < 3; ++phase) I_[bus][phase] += current[phase] * load_scale;
-  }
+  for (const auto& [bus, model] : loads_) I_[bus] += model.current(V_[bus]) * load_scale;
 }
 
 // Moves the inverters towards what their laws ask for at the present voltages and returns the
@@ -204,10 +203,7 @@ double Sweep::draw_unit_currents(double relax) {
 }
 
 void Sweep::collect_currents() {
-  for (std::size_t k = I_.size() - 1; k > 0; --k) {
-    PhaseVector& upstream = I_[upstream_[k]];
-    for (int phase = 0; phase < 3; ++phase) upstream[phase] += I_[k][phase] * step_down_[k];
-  }
+  for (std::size_t k = I_.size() - 1; k > 0; --k) I_[upstream_[k]] += I_[k] * step_down_[k];
 }
 
 // Returns the largest change, pu, or NaN when a value is not finite.
@@ -224,25 +220,19 @@ double Sweep::update_voltages() {
     V_[k] = V;
   };
   PhaseVector V = v_source_;
-  if (feeder_.z_source) {
-    const PhaseVector drop = *feeder_.z_source * I_[0];
-    for (int phase = 0; phase < 3; ++phase) V[phase] -= drop[phase];
-  }
+  if (feeder_.z_source) V -= *feeder_.z_source * I_[0];
   change(0, V);
   for (std::size_t k = 1; k < V_.size(); ++k) {
-    const PhaseVector& upstream = V_[upstream_[k]];
-    const PhaseVector drop = z_[k] * I_[k];
-    for (int phase = 0; phase < 3; ++phase) {
-      V[phase] = upstream[phase] * reach_[k][phase] - drop[phase];
-    }
-    change(k, V);
+    V = V_[upstream_[k]];
+    for (int phase = 0; phase < 3; ++phase) V[phase] *= reach_[k][phase];
+    change(k, V - z_[k] * I_[k]);
   }
-  if (!std::isfinite(sum) || !is_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
+  if (!std::isfinite(sum) || !all_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
   return std::sqrt(largest);
 }
 
 bool Sweep::is_finite_state() const {
-  return is_finite(I_[0]) && std::all_of(V_.begin(), V_.end(), is_finite);
+  return all_finite(I_[0]) && std::all_of(V_.begin(), V_.end(), all_finite);
 }
 
 }  // namespace der::loadflow3ph

@@ -49,6 +49,7 @@ class Sweep {
   enum class Outcome { converged, exhausted, diverged };
 
   void place_buses();
+  void place_feeding_branch(std::size_t k);
   void place_shunts();
   void place_loads();
   void place_units();

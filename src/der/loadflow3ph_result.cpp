@@ -75,17 +75,11 @@ void Sweep::report_branches(LoadFlowResult& result) const {
     const PhaseVector& upstream = V_[upstream_[k]];
     // What enters at the upstream end, and the voltage there, both as seen from the downstream end.
     PhaseVector entering = I_[k];
-    PhaseVector drop;
-    for (int phase = 0; phase < 3; ++phase) {
-      drop[phase] = upstream[phase] * step_down_[k] - V_[k][phase];
-    }
+    const PhaseVector drop = upstream * step_down_[k] - V_[k];
     double rating = 0;
     if (const auto* line = std::get_if<const Line*>(&branch)) {
       rating = (*line)->ampacity;
-      if (!shunt_.empty() && (*line)->y) {
-        const PhaseVector charging = *(*line)->y * upstream;
-        for (int phase = 0; phase < 3; ++phase) entering[phase] += charging[phase] * 0.5;
-      }
+      if (!shunt_.empty() && (*line)->y) entering += *(*line)->y * upstream * 0.5;
     } else {
       rating = std::get<const Transformer*>(branch)->i_rated();
     }

@@ -56,6 +56,20 @@ inline PhaseVector operator*(const PhaseMatrix& m, const PhaseVector& v) {
   return result;
 }
 
+inline PhaseVector& operator+=(PhaseVector& a, const PhaseVector& b) {
+  for (int phase = 0; phase < 3; ++phase) a[phase] += b[phase];
+  return a;
+}
+inline PhaseVector& operator-=(PhaseVector& a, const PhaseVector& b) {
+  for (int phase = 0; phase < 3; ++phase) a[phase] -= b[phase];
+  return a;
+}
+inline PhaseVector operator-(PhaseVector a, const PhaseVector& b) { return a -= b; }
+inline PhaseVector operator*(PhaseVector v, double factor) {
+  for (Complex& value : v) value *= factor;
+  return v;
+}
+
 PhaseMatrix operator*(const PhaseMatrix& a, const PhaseMatrix& b);
 PhaseMatrix operator*(const PhaseMatrix& m, double factor);
 

@@ -3,13 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "feeders.h"
 
 namespace {
 
 using namespace der;
-
-#define EXPECT_COMPLEX(actual, expected, eps) \
-  EXPECT_LT(std::abs((actual) - (expected)), eps) << (actual)
 
 TEST(Phases, MaskOfLetters) {
   EXPECT_EQ(mask_of("ca"), (PhaseMask{true, false, true}));

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "der/feeder.h"
+
+#define EXPECT_COMPLEX(actual, expected, eps) \
+  EXPECT_LT(std::abs((actual) - (expected)), eps) << (actual)
 
 /// The source S and the bus B, 0.4 kV, joined by a line of 0.1 + 0.05j ohm on each phase, with 30
 /// kW and 15 kvar at B.

@@ -12,9 +12,6 @@ namespace {
 using namespace der;
 using loadflow3ph::solve;
 
-#define EXPECT_COMPLEX(actual, expected, eps) \
-  EXPECT_LT(std::abs((actual) - (expected)), eps) << (actual)
-
 constexpr double v_nom = 400 / std::numbers::sqrt3;
 
 TEST(LoadCurrent, FollowsVoltageByItsShares) {
