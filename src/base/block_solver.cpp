@@ -139,7 +139,7 @@ bool BlockSolver::solves(const std::vector<Block>& blocks, const std::vector<Pai
       largest_term = std::max({largest_term, std::abs(term[0]), std::abs(term[1])});
     }
   }
-  constexpr double rounding = 1e-10;
+  constexpr double rounding = 1e-12;
   return std::all_of(residual.begin(), residual.end(), [&](const Pair& r) {
     return std::abs(r[0]) <= rounding * largest_term && std::abs(r[1]) <= rounding * largest_term;
   });

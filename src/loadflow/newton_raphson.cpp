@@ -49,10 +49,13 @@ class NewtonRaphson : public Method {
           const double P = buses.P[row], Q = buses.Q[row];
           block = {block[0] - Q, block[1] + P, block[2] + P, block[3] + Q};
         }
+        if (buses.kind[row] == BusKind::PQ) continue;
         const double same = row == column ? 1 : 0;
-        const bool angle_is_free = buses.kind[row] == BusKind::PV || buses.kind[row] == BusKind::PQ;
-        if (!angle_is_free) block[0] = same, block[1] = 0;
-        if (buses.kind[row] != BusKind::PQ) block[2] = 0, block[3] = same;
+        block[2] = 0;
+        block[3] = same;
+        if (buses.kind[row] == BusKind::PV) continue;
+        block[0] = same;
+        block[1] = 0;
       }
     }
   }

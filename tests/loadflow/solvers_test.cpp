@@ -317,11 +317,17 @@ TEST(FastDecoupled, SingularMagnitudesLeaveTheCorrectedAngles) {
   grid.on(3, kinds::PVbus(grid, {.V = 10}));
   grid.line(2, 3, Complex(0, 0.1));
   grid.on(2, kinds::Admittance(grid, Complex(0, 20)));
-  grid.run(fast_decoupled::solver(1e-6));
+  const LoadFlow solver = fast_decoupled::solver(1e-6);
+  grid.run(solver);
   EXPECT_EQ(grid.errorMessage, "matrice B' ou B'' singulière");
   EXPECT_EQ(grid.iterations, 1);
   EXPECT_EQ(grid.load.V, 10);
   EXPECT_NEAR(grid.load.phase, 0.2, 1e-12);
+
+  grid.errorMessage.clear();
+  grid.busShunts[&grid.load] = Complex(0, -20);
+  solver(grid);
+  EXPECT_TRUE(grid.converged.value());
 }
 
 }  // namespace
