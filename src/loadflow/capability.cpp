@@ -44,44 +44,34 @@ void configure(Capability& generator) {
   }
 }
 
-enum class Change { none, moved, switched };
-
-void hold(Capability& generator, int limit, double output) {
-  generator.limit = limit;
-  generator.qlim = output;
-}
-
 // What the last load flow asks of a generator: to be held at a limit that it left behind, to follow
-// the limit at which it is held, or to hold its voltage again once that needs less of it.
-Change judge(Capability& generator, bool may_release) {
+// the limit at which it is held, or to hold its voltage again once that needs less of it. False
+// when it can stay as it is. With `closing`, nothing happens that could bring it beyond a limit.
+bool adjust(Capability& generator, bool closing) {
   const Range range = generator.limits();
   if (generator.limit == 0) {
-    if (generator.d.Qgen > range.Qmax + limit_tolerance) {
-      hold(generator, 1, range.Qmax);
-    } else if (generator.d.Qgen < range.Qmin - limit_tolerance) {
-      hold(generator, -1, range.Qmin);
-    } else {
-      return Change::none;
-    }
-    return Change::switched;
+    const bool over = generator.d.Qgen > range.Qmax + limit_tolerance;
+    if (!over && !(generator.d.Qgen < range.Qmin - limit_tolerance)) return false;
+    generator.limit = over ? 1 : -1;
+    generator.qlim = over ? range.Qmax : range.Qmin;
+    return true;
   }
   const double above = generator.v() - generator.set_point.V / generator.d.network.Ubase;
-  if (may_release && generator.limit * above > voltage_tolerance) {
+  if (!closing && generator.limit * above > voltage_tolerance) {
     generator.limit = 0;
-    return Change::switched;
+    return true;
   }
   const double output = generator.limit > 0 ? range.Qmax : range.Qmin;
-  if (!(std::abs(output - generator.qlim) > moved_limit)) return Change::none;
+  const double more = generator.limit * (output - generator.qlim);
+  if (closing ? !(more < -limit_tolerance) : !(std::abs(more) > moved_limit)) return false;
   generator.qlim = output;
-  return Change::moved;
+  return true;
 }
 
-Change judge(const std::vector<Capability*>& generators, bool may_release) {
-  Change change = Change::none;
-  for (Capability* generator : generators) {
-    change = std::max(change, judge(*generator, may_release));
-  }
-  return change;
+bool adjust(const std::vector<Capability*>& generators, bool closing) {
+  bool changed = false;
+  for (Capability* generator : generators) changed = adjust(*generator, closing) || changed;
+  return changed;
 }
 
 using State = std::vector<std::pair<int, double>>;
@@ -105,30 +95,25 @@ void restore(const std::vector<Capability*>& generators, const State& state) {
   }
 }
 
-// Runs the load flow until no generator has to be held, released or moved along its limit. When
-// they go round in circles, those that are held stay so from then on: the last load flow leaves no
-// generator beyond its limits.
+// Runs the load flow until no generator has to change. When they go round in circles, those that
+// are held stay so from then on, and the last load flow leaves no generator beyond its limits.
 void settle(Network& network, const std::vector<Capability*>& generators, const LoadFlow& inner) {
   constexpr int patience = 30;
   int last_run = patience;
-  bool may_release = true;
+  bool closing = false;
   std::set<State> seen;
   for (int run = 1;; ++run) {
     for (Capability* generator : generators) configure(*generator);
     inner(network);
     if (!network.converged.value_or(false)) return;
-    const State applied = state_of(generators);
-    Change change = judge(generators, may_release);
-    bool in_circles = !seen.insert(rounded(state_of(generators))).second || run >= last_run;
-    if (in_circles && may_release && change == Change::switched) {
-      may_release = false;
-      restore(generators, applied);
-      change = judge(generators, may_release);
-      seen.clear();
-      last_run = run + patience;
-      in_circles = false;
-    }
-    if (change == Change::none || (change == Change::moved && in_circles)) return;
+    const State computed = state_of(generators);
+    if (!adjust(generators, closing)) return;
+    if (closing && run >= last_run) return;
+    if (closing || (seen.insert(rounded(state_of(generators))).second && run < last_run)) continue;
+    closing = true;
+    last_run = run + patience + static_cast<int>(generators.size());
+    restore(generators, computed);
+    if (!adjust(generators, closing)) return;
   }
 }
 

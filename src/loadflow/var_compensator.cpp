@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -118,15 +119,25 @@ VarRegulation::VarRegulation(Network& network) : network_(network) {
   }
   if (devices_.empty()) return;
 
+  find_neighbours();
+  // Until a device has moved, its full output counts for 3 % of voltage.
+  sensitivity_.assign(devices_.size() * devices_.size(), 0);
+  for (std::size_t i = 0; i < devices_.size(); ++i) {
+    sensitivity(i, i) = 0.03 / std::max({devices_[i].qmax, devices_[i].qind, 1e-9});
+  }
+}
+
+void VarRegulation::find_neighbours() {
   std::unordered_multimap<int, VarCompensator*> on_node;
   for (VarCompensator& device : devices_) {
     if (const auto node = device.d->getBusIndex()) on_node.emplace(*node, &device);
   }
-  for (const Dipole* dipole : network.networkComponents) {
+  for (Dipole* dipole : network_.networkComponents) {
     if (!holds_voltage(dipole)) continue;
     const auto node = dipole->getBusIndex();
     if (!node) continue;
     const auto [first, last] = on_node.equal_range(*node);
+    if (first != last && !var_kind(*dipole)) generators_.emplace_back(dipole, dipole->Qgen);
     for (auto place = first; place != last; ++place) {
       VarCompensator& device = *place->second;
       if (device.d == dipole) continue;
@@ -135,27 +146,24 @@ VarRegulation::VarRegulation(Network& network) : network_(network) {
       (first_served ? device.in_front : device.behind).push_back(dipole);
     }
   }
-
-  // Until a device has moved, its full output counts for 3 % of voltage.
-  sensitivity_.assign(devices_.size() * devices_.size(), 0);
-  for (std::size_t i = 0; i < devices_.size(); ++i) {
-    sensitivity(i, i) = 0.03 / std::max({devices_[i].qmax, devices_[i].qind, 1e-9});
-  }
 }
 
 void VarRegulation::run(const LoadFlow& solver) {
   for (VarCompensator& device : devices_) configure(network_, device);
+  for (const auto& [generator, Qgen] : generators_) {
+    // What it gave while it held the voltage of the bus is no longer its task.
+    if (generator->kind() == Kind::PVbus) generator->Qgen = Qgen;
+  }
   solver(network_);
   if (!network_.converged.value_or(false)) return;
   for (VarCompensator& device : devices_) read(network_, device);
 }
 
 void VarRegulation::solve(const LoadFlow& solver) {
-  previous_v_.clear();  // the network has changed since
-  previous_q_.clear();
+  readings_.clear();  // the network has changed since
   for (VarCompensator& device : devices_) {
     // Who holds the voltage of a shared bus must not depend on what was computed before.
-    if (device.in_front.empty() && device.behind.empty()) continue;
+    if (!device.shares_bus()) continue;
     device.mode = 0;
     device.vset = device.vref;
   }
@@ -187,19 +195,25 @@ bool VarRegulation::is_settled(double leniency) const {
   });
 }
 
-// Corrects the sensitivities by what happened between the last two load flows (the BFGS formula,
+// Corrects the sensitivities by what happened between two load flows (the BFGS formula,
 // which keeps them symmetric and positive definite; for one device it is the secant).
 void VarRegulation::learn() {
   const std::size_t n = devices_.size();
-  std::vector<double> dv(n), dq(n), expected(n);
-  const bool comparable = !previous_v_.empty();
-  previous_v_.resize(n);
-  previous_q_.resize(n);
-  for (std::size_t i = 0; i < n; ++i) {
-    dv[i] = devices_[i].v - std::exchange(previous_v_[i], devices_[i].v);
-    dq[i] = devices_[i].q - std::exchange(previous_q_[i], devices_[i].q);
+  std::vector<bool> replaced;
+  Reading now;
+  for (const VarCompensator& device : devices_) {
+    replaced.push_back(device.mode != 0 && device.shares_bus());
+    now.v.push_back(device.v);
+    now.q.push_back(device.q);
   }
-  if (!comparable) return;
+  const Reading before = std::exchange(readings_[replaced], now);
+  if (before.v.empty()) return;
+
+  std::vector<double> dv(n), dq(n), expected(n);
+  for (std::size_t i = 0; i < n; ++i) {
+    dv[i] = now.v[i] - before.v[i];
+    dq[i] = now.q[i] - before.q[i];
+  }
   double seen = 0, foreseen = 0;
   for (std::size_t i = 0; i < n; ++i) {
     for (std::size_t j = 0; j < n; ++j) expected[i] += sensitivity(i, j) * dq[j];

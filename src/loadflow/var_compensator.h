@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -42,6 +43,7 @@ struct VarCompensator {
 
   /// The other dipoles that could hold the voltage of the same bus. Those in front go first.
   std::vector<const Dipole*> in_front, behind;
+  bool shares_bus() const { return !in_front.empty() || !behind.empty(); }
 
  private:
   double reach(double voltage) const {
@@ -65,6 +67,7 @@ class VarRegulation {
   void report();
 
  private:
+  void find_neighbours();
   void run(const LoadFlow& solver);
   bool is_settled(double leniency) const;
   void learn();
@@ -76,10 +79,18 @@ class VarRegulation {
 
   Network& network_;
   std::vector<VarCompensator> devices_;
+  /// Generators that share a bus with a device, and the Mvar that the request gives them.
+  std::vector<std::pair<Dipole*, double>> generators_;
   /// How the voltage of each device follows the output of each, per unit for each Mvar. Symmetric
   /// and positive definite.
   std::vector<double> sensitivity_;
-  std::vector<double> previous_v_, previous_q_;  ///< readings of the run before; empty at first
+
+  struct Reading {
+    std::vector<double> v, q;  ///< of each device
+  };
+  /// The last readings since `solve` began, by the devices that had left their shared buses to
+  /// others: only readings alike in this tell how voltages follow outputs.
+  std::map<std::vector<bool>, Reading> readings_;
 };
 
 }  // namespace compensation

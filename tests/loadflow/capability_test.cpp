@@ -127,6 +127,19 @@ TEST_F(GeneratorBehindAReactance, TwoThatDisagreeStayWithinTheirLimits) {
   EXPECT_NEAR(second.Qgen, 42.5, 1e-5);
 }
 
+// Its limits move in steps with the voltage, so that following them need not come to rest.
+TEST(Capability, ADoublyFedGeneratorEndsWithinItsRange) {
+  for (int step = 0; step < 100; ++step) {
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10.5 + 0.01 * step}));
+    grid.line(1, 2, {0.1, 0.4});
+    Dipole& g = grid.on(2, generator(grid, "G", 0.95, {{"qlimMode", "dfig"}, {"dfSn", 30}}));
+    g.Pgen = 20;
+    regulate(grid);
+    EXPECT_GE(g.Qgen, tag(g, "gen-qmin") - 1e-5) << step;
+  }
+}
+
 // 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
 // the source then supplies sin^2 d / 0.1 = 0.03613.
 TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
