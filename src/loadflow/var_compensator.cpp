@@ -123,7 +123,8 @@ VarRegulation::VarRegulation(Network& network) : network_(network) {
   // Until a device has moved, its full output counts for 3 % of voltage.
   sensitivity_.assign(devices_.size() * devices_.size(), 0);
   for (std::size_t i = 0; i < devices_.size(); ++i) {
-    sensitivity(i, i) = 0.03 / std::max({devices_[i].qmax, devices_[i].qind, 1e-9});
+    const double rating = std::max(devices_[i].qmax, devices_[i].qind);
+    sensitivity(i, i) = 0.03 / std::clamp(rating, 1e-9, 1e9);
   }
 }
 
@@ -195,8 +196,8 @@ bool VarRegulation::is_settled(double leniency) const {
   });
 }
 
-// Corrects the sensitivities by what happened between two load flows (the BFGS formula,
-// which keeps them symmetric and positive definite; for one device it is the secant).
+// Corrects the sensitivities by what happened between two load flows (the BFGS formula, which keeps
+// them symmetric and positive definite; for one device it is the secant).
 void VarRegulation::learn() {
   const std::size_t n = devices_.size();
   std::vector<bool> replaced;

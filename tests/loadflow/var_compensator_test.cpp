@@ -71,6 +71,7 @@ TEST(VarCompensator, StandsOnItsDroopLineOrAtALimit) {
       {"svc", 0.9, 0.1, 20, 0.03, 1},        {"svc", 1.1, 0.1, 20, 0.03, -1},
       {"statcom", 1.1, 0.2, 20, 0.03, -1},   {"statcom", 0.99, 0.1, 30, 0, 0},
       {"svc", 0.9, 0.1, 20, 0, 1},           {"statcom", 0.97, 0.01, 30, 0.03, 0},
+      {"statcom", 0.97, 0.01, INF, 0.03, 0},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << c.kind << " E " << c.E << " x " << c.x);
