@@ -19,13 +19,13 @@ Complex value(const ShortCircuitResult::PortValues& values, std::int64_t port, C
 
 }  // namespace
 
+// A port that the calculation did not reach keeps the voltage of the source.
 Complex ShortCircuitResult::voltage_before(std::int64_t port) const {
-  // A port that the calculation did not reach keeps the voltage of the source.
-  return value(port_E, port, E);
+  return value(port_rest, port, E);
 }
 
 Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const {
-  const Complex before = sequence == 1   ? voltage_before(port)
+  const Complex before = sequence == 1   ? value(port_E, port, E)
                          : sequence == 0 ? value(port_shift, port, 0)
                                          : 0;
   return before - I.at(sequence) * value(port_v.at(sequence), port, 0);

@@ -49,6 +49,7 @@ struct ShortCircuitResult {
   bool island = false;  ///< converters alone feed the fault
 
   std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
+  PortValues port_rest;              ///< E as ideal transformers pass it on, without any current, V
   PortValues port_E;  ///< potentials before the fault, with what converters add, V phase to neutral
   PortValues
       port_shift;  ///< zero-sequence potentials that an earth fault gives a part without earth
@@ -57,7 +58,7 @@ struct ShortCircuitResult {
   Complex port_voltage(std::int64_t port, int sequence) const;
   /// The same as phase voltages to earth.
   std::array<Complex, 3> phase_voltages(std::int64_t port) const;
-  /// Voltage of phase a before the fault.
+  /// Voltage of phase a before the fault, without the converters' part.
   Complex voltage_before(std::int64_t port) const;
 };
 

@@ -163,7 +163,10 @@ void Calculation::find_impedances() {
     auto [Z, state] = network_.inject();
     response_[sequence] = std::move(state);
     (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
-    if (sequence == 1) before_[1] = network_.at_rest(result_.E, result_.E);
+    if (sequence == 1) {
+      before_[1] = network_.at_rest(result_.E, result_.E);
+      keep_port_values(result_.port_rest, before_[1]);
+    }
     if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
   }
 }

@@ -73,7 +73,7 @@ TEST_F(Insulation, EachCheckWarns) {
 TEST_F(Insulation, FactorCountsFromTheVoltageBeforeTheFaultAtTheArrester) {
   arrester("behind a transformer");
   const std::int64_t port = network.networkComponents[0]->portOut.Id;
-  fault.port_E[port] = std::polar(5 * fault.E, 0.5);
+  fault.port_rest[port] = fault.port_E[port] = std::polar(5 * fault.E, 0.5);
   fault.port_v[0][port] = 0;
   EXPECT_NEAR(evaluate().arresters[0].k.value(), 1, 1e-9);
 }

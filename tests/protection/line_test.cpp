@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "protection/insulation.h"
 #include "protection/protection.h"
 #include "shortcircuit/fault.h"
 
@@ -56,6 +57,21 @@ TEST(DistanceOnALine, EveryFaultTypeTripsTheZoneWhereItLies) {
       }
     }
   }
+}
+
+// Converters alone hold no voltage at the fault, and the relay in front of it still sees it ahead.
+TEST(DistanceOnALine, ConvertersFeedACloseFault) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("PVbus", element("scModel", "inverter") + element("Isk", "300"), "A", "N");
+  drawing.add("Switch", element("protType", "distance") + element("dZ1", "[1, 3]"), "A", "B");
+  drawing.add("Switch", element("protType", "distance") + element("dZ1", "[1, 3]"), "B", "A");
+  drawing.add("PQbus", element("derType", "arrester"), "B", "N");
+  ComputedFault fault(drawing, "2ph_isolated", drawing.port_on("B"));
+  const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+  EXPECT_EQ(result.value().devices[0].info, "zone 1");
+  EXPECT_EQ(result.value().devices[1].t, INF);
+  EXPECT_NEAR(insulation::evaluate(fault.network, fault.result)->arresters[0].k.value(), 1, 1e-9);
 }
 
 }  // namespace
