@@ -237,10 +237,6 @@ bool Network::solvePotentials() {
     for (Port* port : portsOfNode(node)) port->V = nodePotentials[node];
   }
   for (Dipole* dipole : isolated_) dipole->I = dipole->U = 0;
-  for (const Dipole* dipole : networkComponents) {
-    if (is_finite(dipole->I) && is_finite(dipole->U)) continue;
-    errorMessage = texts::format("résultat hors limites (%s)", {dipole->text()});
-    return false;
-  }
-  return true;
+  checkResults();
+  return errorMessage.empty();
 }

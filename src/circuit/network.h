@@ -92,6 +92,10 @@ class Network {
   /// Adds a warning that the answer does not hold yet.
   void warnOnce(const std::string& text);
 
+  /// Makes it an error when a current or voltage came out infinite or undefined, which an answer
+  /// would show as 0.
+  void checkResults();
+
   // Topology (topology.cpp). Nodes are the junctions of three or more terminals, the neutral's and
   // those of buses; between them run the branches. Both are found anew from the present
   // connections.

@@ -42,6 +42,7 @@ Outcome load_flow(Network& network, const Request& request) {
   const std::string error = network.checkLoadFlowNetwork();
   if (!error.empty()) return {.error = error};
   regulation::solve_load_flow(network, load_flow_solver(request.header("method", "").text()));
+  network.checkResults();
   return {};
 }
 

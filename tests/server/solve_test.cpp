@@ -37,6 +37,14 @@ TEST(Solve, TakesTheBaseVoltageFromTheRequest) {
   }
 }
 
+TEST(Solve, ALoadFlowWithoutAFiniteResultIsAnError) {
+  Drawing drawing;
+  drawing.header("solve", "loadFlow");
+  drawing.add("SlackBus", element("V", "inf"), "a", "N");
+  EXPECT_TRUE(
+      solve(drawing.text()).answer.starts_with(error_answer("résultat hors limites (SlackBus1)")));
+}
+
 TEST(Solve, RefusesSourcesThatCannotBeComputedTogether) {
   Drawing drawing;
   drawing.add("DCvoltageSource", element("E", "5"), "N", "a");
