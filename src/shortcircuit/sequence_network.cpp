@@ -33,25 +33,25 @@ const Port* bus_terminal(const Dipole& dipole) {
 }
 
 SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
-                                 const Settings& settings)
-    : network_(drawn.f != 0 ? drawn.f : 50), settings_(settings) {
+                                 const FaultSettings& fault)
+    : network_(drawn.f != 0 ? drawn.f : 50), minimum_(fault.minimum()), cmax_(fault.cmax()) {
   network_.problemType = drawn.problemType;
   network_.Ubase = drawn.Ubase;
-  network_.networkNeutralPortId = settings.neutral_port;
+  network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
 
   const auto missing = [](const char* message, std::int64_t port) {
     return ShortCircuitError(texts::format(message, {std::to_string(port)}));
   };
-  const Port* neutral_port = find_port(settings.neutral_port);
-  if (!neutral_port) throw missing("port neutre %s introuvable", settings.neutral_port);
-  if (neutral_port->Id != settings.neutral_port) {
+  const Port* neutral_port = find_port(fault.neutral_port);
+  if (!neutral_port) throw missing("port neutre %s introuvable", fault.neutral_port);
+  if (neutral_port->Id != fault.neutral_port) {
     network_.networkNeutralPortId = neutral_port->Id;
     network_.findNodes();
   }
-  fault_port_ = find_port(settings.fault_port);
+  fault_port_ = find_port(fault.port);
   if (!fault_port_) {
-    throw missing("point de court-circuit (port %s) introuvable", settings.fault_port);
+    throw missing("point de court-circuit (port %s) introuvable", fault.port);
   }
   if (fault_port_->numNode == 0) {
     throw ShortCircuitError("le point de court-circuit est sur le neutre");
@@ -130,8 +130,8 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
   sequence_ = sequence;
   fault_->R = INF;
   const sequence_element::Conditions conditions{.sequence = sequence,
-                                                .minimum = settings_.minimum,
-                                                .cmax = settings_.cmax,
+                                                .minimum = minimum_,
+                                                .cmax = cmax_,
                                                 .c0 = c0_,
                                                 .warnings = warnings,
                                                 .missing0 = missing0};

@@ -7,6 +7,7 @@
 
 #include "circuit/network.h"
 #include "request/request.h"
+#include "shortcircuit/fault_settings.h"
 
 /// What an element and its terminals carry in one sequence.
 struct ElementState {
@@ -26,16 +27,9 @@ using NetworkState = std::vector<ElementState>;
 /// drawn terminal stays where it is, and the fault with it.
 class SequenceNetwork {
  public:
-  struct Settings {
-    std::int64_t neutral_port = 0;
-    std::int64_t fault_port = 0;
-    bool minimum = false;  ///< the smallest short-circuit current is wanted
-    double cmax = 1.1;     ///< voltage factor of the largest one
-  };
-
   /// Builds the request's network anew, with the frequency and base voltage of `drawn`. Throws a
   /// ShortCircuitError when the neutral or the fault is nowhere, or when they are the same.
-  SequenceNetwork(const Request& request, const Network& drawn, const Settings& settings);
+  SequenceNetwork(const Request& request, const Network& drawn, const FaultSettings& fault);
 
   std::size_t size() const { return elements_.size(); }
   Dipole& element(std::size_t k) const { return *elements_[k].dipole; }
@@ -93,7 +87,8 @@ class SequenceNetwork {
   Network network_;
   std::vector<Element> elements_;
   int sequence_ = 1;
-  Settings settings_;
+  bool minimum_;
+  double cmax_;
   double c0_ = 0;
   Port* fault_port_ = nullptr;
   Dipole* injection_ = nullptr;  ///< from the neutral into the fault

@@ -4,10 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "base/error.h"
-#include "base/numbers.h"
 #include "base/texts.h"
 #include "shortcircuit/converters.h"
+#include "shortcircuit/fault_settings.h"
 #include "shortcircuit/iec60909.h"
 #include "shortcircuit/sequence_network.h"
 
@@ -15,48 +14,6 @@ namespace {
 
 constexpr double sqrt3 = std::numbers::sqrt3;
 constexpr double no_current = 1e-12;  // A
-
-/// The fault that the header of a request describes.
-struct Fault {
-  std::int64_t port, neutral_port;
-  std::string type, icc_type, location;
-  double Un;         ///< V
-  double U_grid;     ///< V, for the currents of converters
-  double tolerance;  ///< of the voltage, as a fraction
-
-  bool minimum() const { return icc_type == "min"; }
-  bool to_earth() const { return type == "1ph" || type == "2ph_to_ground"; }
-  int phase() const { return type == "3ph" || type == "1ph" ? 0 : 1; }
-};
-
-std::string header_text(const Request& request, std::string_view tag, const char* otherwise) {
-  const Value value = request.header(tag, otherwise);
-  return value.number() == 0.0 ? otherwise : value.text();
-}
-
-Fault read_fault(const Request& request) {
-  Fault fault;
-  const auto port = request.header_number("fault-port-Id");
-  fault.port = numbers::truncate(port.value_or(0)).value_or(0);
-  if (fault.port <= 0) {
-    throw ShortCircuitError("point de court-circuit non défini (<fault-port-Id>)");
-  }
-  const auto neutral_port = extractNetworkNeutralPortId(request);
-  if (!neutral_port) throw ShortCircuitError("port neutre non défini (<neutral-port-Id>)");
-  fault.neutral_port = *neutral_port;
-  fault.type = header_text(request, "cc-type", "3ph");
-  iec60909::sequence_fault_currents(fault.type, 0, 1, 1, 1);  // throws for an unknown type
-  const auto grid_voltage = request.header_number("grid-voltage");
-  fault.Un = request.header_number("cc-voltage").value_or(grid_voltage.value_or(0));
-  if (!(fault.Un > 0 && std::isfinite(fault.Un))) {
-    throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
-  }
-  fault.U_grid = grid_voltage.value_or(fault.Un);
-  fault.icc_type = texts::lower(header_text(request, "Icc-type", "max"));
-  fault.tolerance = request.header_number("cc-tolerance").value_or(0.06);
-  fault.location = header_text(request, "cc-location", "");
-  return fault;
-}
 
 struct Converter {
   std::size_t element;
@@ -85,6 +42,8 @@ std::vector<Converter> find_converters(const SequenceNetwork& network, double U_
   return found;
 }
 
+int reported_phase(std::string_view type) { return type == "3ph" || type == "1ph" ? 0 : 1; }
+
 // Element by element, sum + factor * part. An empty part is zero.
 void add(NetworkState& sum, Complex factor, const NetworkState& part) {
   if (sum.empty()) sum.resize(part.size());
@@ -108,16 +67,10 @@ Complex unit(Complex z) { return z == 0.0 ? 1 : z / std::abs(z); }
 class Calculation {
  public:
   Calculation(const Request& request, const Network& drawn, std::vector<std::string>& warnings)
-      : fault_(read_fault(request)),
-        network_(request, drawn,
-                 {.neutral_port = fault_.neutral_port,
-                  .fault_port = fault_.port,
-                  .minimum = fault_.minimum(),
-                  .cmax = iec60909::voltage_factor(fault_.Un, "max", fault_.tolerance)}),
-        warnings_(warnings) {}
+      : fault_(request), network_(request, drawn, fault_), warnings_(warnings) {}
 
   ShortCircuitSolution solve() {
-    result_.c = iec60909::voltage_factor(fault_.Un, fault_.icc_type, fault_.tolerance);
+    result_.c = fault_.c();
     result_.E = result_.c * fault_.Un / sqrt3;
     find_impedances();
     find_feeds();
@@ -139,7 +92,7 @@ class Calculation {
   ShortCircuitSolution superpose();
   void keep_port_values(ShortCircuitResult::PortValues& values, const NetworkState& state) const;
 
-  const Fault fault_;
+  const FaultSettings fault_;
   SequenceNetwork network_;
   std::vector<std::string>& warnings_;
   ShortCircuitResult result_;
@@ -291,7 +244,7 @@ void Calculation::find_currents() {
   r.far = iec60909::far_from_generators(fault_.location);
   if (r.far) r.Ib_break = r.Ik_steady = r.Ik;
   r.Sk = sqrt3 * r.Un * r.Ik;
-  r.phase = fault_.phase() == 0 ? "a" : "b";
+  r.phase = reported_phase(r.type) == 0 ? "a" : "b";
 }
 
 // Without a way to earth no current flows there, but the faulted phases take the earth's potential
@@ -326,7 +279,8 @@ ShortCircuitSolution Calculation::superpose() {
   FaultValuesById elements;
   elements.reserve(network_.size());
   for (std::size_t k = 0; k < network_.size(); ++k) {
-    FaultValues values{.ref = fault_.phase(), .ratio = std::abs(dipole_ratio(network_.element(k)))};
+    FaultValues values{.ref = reported_phase(fault_.type),
+                       .ratio = std::abs(dipole_ratio(network_.element(k)))};
     std::array<Complex, 3> U;
     for (int s = 0; s < 3; ++s) {
       if (during[s].empty()) continue;

@@ -296,6 +296,18 @@ TEST(ShortCircuit, ConvertersAlone) {
   EXPECT_NEAR(std::abs(earth.elements.at(3).U[1]), 1.05 * 400, 1e-9);
 }
 
+// A client may name a point that no terminal has, but that terminals list as joined to them.
+TEST(ShortCircuit, FaultOnAPointThatTerminalsOnlyList) {
+  Radial network(earthed);
+  std::string text = network.drawing.header("fault-port-Id", "99").text();
+  const std::string joined = "<Id>4</Id><IdConnectedPorts>[4";  // the line's end
+  ASSERT_NE(text.find(joined), std::string::npos);
+  text.insert(text.find(joined) + joined.size(), ", 99");
+  std::vector<std::string> warnings;
+  const auto named = solve_short_circuit(Request(text), Network(), warnings);
+  EXPECT_COMPLEX(named.result.Z1, Complex(0.6, 3.5), 1e-9);
+}
+
 TEST(ShortCircuit, RefusesWhatItCannotCompute) {
   const auto message = [](const std::string& generator, const std::string& headers,
                           const std::string& fault_port) -> std::string {

@@ -1,0 +1,38 @@
+#include <gtest/gtest.h>
+
+#include "answer_reader.h"
+#include "drawing.h"
+#include "server/solve.h"
+
+namespace {
+
+// A bus with a resistor that lets 10 A through at its voltage to earth.
+Drawing earthed_bus() {
+  Drawing drawing;
+  drawing.header("solve", "shortCircuit");
+  drawing.add("SlackBus", element("Xd", "0.1"), "A", "N");
+  drawing.add("PQbus",
+              element("derType", "earthing") + element("earthMode", "resistance") +
+                  element("earthIlim", "10"),
+              "A", "N");
+  return drawing;
+}
+
+TEST(ShortCircuitRun, EquipmentIsSizedForTheVoltageOfTheFault) {
+  Drawing drawing = earthed_bus();
+  drawing.header("fault-port-Id", "1").header("cc-voltage", "400");
+  const AnswerReader answer(solve(drawing.text()).answer);
+  EXPECT_EQ(answer.find("earthing/earth-device/zn")->substr(0, 9), "[23.09401");
+}
+
+TEST(ShortCircuitRun, SaysWhyAFaultCannotBeComputed) {
+  Drawing drawing = earthed_bus();
+  drawing.header("grid-voltage", "400");
+  const AnswerReader answer(solve(drawing.text()).answer);
+  EXPECT_EQ(*answer.find("status"), "error");
+  EXPECT_EQ(*answer.find("message"),
+            "court-circuit : point de court-circuit non défini (&lt;fault-port-Id&gt;)");
+  EXPECT_EQ(answer.find("earthing"), nullptr);
+}
+
+}  // namespace
