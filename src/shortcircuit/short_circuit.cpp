@@ -57,7 +57,10 @@ void add(NetworkState& sum, Complex factor, const NetworkState& part) {
 
 double largest(const std::array<Complex, 3>& sequences) {
   double magnitude = 0;
-  for (const Complex I : phases(sequences)) magnitude = std::max(magnitude, std::abs(I));
+  for (const Complex I : phases(sequences)) {
+    if (!is_finite(I)) throw ShortCircuitError("courant de court-circuit non fini");
+    magnitude = std::max(magnitude, std::abs(I));
+  }
   return magnitude;
 }
 
@@ -234,7 +237,6 @@ void Calculation::find_currents() {
   r.Ic = Ic;
   r.IE = 3.0 * r.I[0];
   r.Ik = largest(r.I);
-  if (!std::isfinite(r.Ik)) throw ShortCircuitError("courant de court-circuit non fini");
 
   // The current of the converters has no direct component.
   const double Ik_V = r.island ? 0 : largest(fault_currents(fault_.type, r.E));
@@ -244,6 +246,7 @@ void Calculation::find_currents() {
   r.far = iec60909::far_from_generators(fault_.location);
   if (r.far) r.Ib_break = r.Ik_steady = r.Ik;
   r.Sk = sqrt3 * r.Un * r.Ik;
+  if (!std::isfinite(r.Sk)) throw ShortCircuitError("puissance de court-circuit non finie");
   r.phase = reported_phase(r.type) == 0 ? "a" : "b";
 }
 

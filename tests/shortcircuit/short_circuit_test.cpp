@@ -333,7 +333,10 @@ TEST(ShortCircuit, RefusesWhatItCannotCompute) {
   EXPECT_EQ(message("", Un, "1").find("impédance directe nulle"), 0u);
   EXPECT_EQ(message(element("derType", "svc"), Un, "1").find("le point de court-circuit n'est"),
             0u);
-  EXPECT_NE(message(element("Xd", "1e-320"), Un, "1"), "");
+  EXPECT_EQ(message(isolated, element("cc-voltage", "1e308"), "1"),
+            "puissance de court-circuit non finie");
+  EXPECT_EQ(message(element("Xd", "2") + element("Xi", "inf") + element("X0", "1"), Un, "1"),
+            "courant de court-circuit non fini");
 }
 
 }  // namespace
