@@ -41,6 +41,23 @@ std::optional<double> margin(double withstand, double voltage) {
   return withstand / voltage;
 }
 
+Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double Um) {
+  const auto setting = [&](std::string_view key, double otherwise = 0) {
+    return equipment::number(dipole, key, otherwise);
+  };
+  Arrester arrester;
+  arrester.name = equipment::label(dipole, "PF");
+  arrester.k = neutral_is_isolated(fault) ? std::numbers::sqrt3
+                                          : earth_fault_factor(fault, location(dipole));
+  if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
+  // The front of the surge rises until its reflection from the equipment is back.
+  const double rise = 2 * setting("arrSteep", 1000) * setting("arrDist") / wave_speed;
+  arrester.ueq = setting("arrUpl") + rise;
+  arrester.m_li = margin(setting("arrLIWV"), arrester.ueq);
+  arrester.m_si = margin(setting("arrSIWV"), setting("arrUps"));
+  return arrester;
+}
+
 // Every check that fails warns and says what would help.
 void check(const Dipole& dipole, double Um, Arrester& arrester,
            std::vector<std::string>& warnings) {
@@ -70,8 +87,7 @@ void check(const Dipole& dipole, double Um, Arrester& arrester,
   if (arrester.m_li && *arrester.m_li < 1.2) {
     fail(
         "parafoudre %s : marge aux chocs de foudre %s < 1,2 (LIWV %s kV, Ueq %s kV) : rapprocher "
-        "le "
-        "parafoudre ou baisser Upl",
+        "le parafoudre ou baisser Upl",
         {numbers::fixed(*arrester.m_li, 2), numbers::fixed(setting("arrLIWV"), 0),
          numbers::fixed(arrester.ueq, 0)});
   }
@@ -92,34 +108,19 @@ void write_tags(Dipole& dipole, const Arrester& arrester) {
 }  // namespace
 
 std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault) {
+  const std::string isolated =
+      "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : facteur "
+      "de "
+      "défaut à la terre pris égal à √3";
   Result result;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_arrester(*dipole)) continue;
-    const auto setting = [&](std::string_view key, double otherwise = 0) {
-      return equipment::number(*dipole, key, otherwise);
-    };
-    Arrester arrester;
-    arrester.name = equipment::label(*dipole, "PF");
-
-    arrester.k = earth_fault_factor(fault, location(*dipole));
-    if (neutral_is_isolated(fault)) {
-      arrester.k = std::numbers::sqrt3;
-      const std::string warning =
-          "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "
-          "facteur de défaut à la terre pris égal à √3";
-      if (result.warnings.empty() || result.warnings.back() != warning) {
-        result.warnings.push_back(warning);
-      }
+    const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Ubase);
+    Arrester arrester = examine(*dipole, fault, Um);
+    if (neutral_is_isolated(fault) &&
+        (result.warnings.empty() || result.warnings.back() != isolated)) {
+      result.warnings.push_back(isolated);
     }
-    const double Um = setting("arrUm", 1.2 * network.Ubase);
-    if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
-
-    // The front of the surge rises until its reflection from the equipment is back.
-    const double rise = 2 * setting("arrSteep", 1000) * setting("arrDist") / wave_speed;
-    arrester.ueq = setting("arrUpl") + rise;
-    arrester.m_li = margin(setting("arrLIWV"), arrester.ueq);
-    arrester.m_si = margin(setting("arrSIWV"), setting("arrUps"));
-
     check(*dipole, Um, arrester, result.warnings);
     write_tags(*dipole, arrester);
     result.arresters.push_back(std::move(arrester));
