@@ -1,5 +1,6 @@
 #include "base/texts.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace texts {
@@ -111,19 +112,21 @@ bool has_space(std::string_view text) {
   return false;
 }
 
-std::string valid_utf8(std::string_view text) {
-  std::string result;
-  result.reserve(text.size());
+std::string valid_utf8(std::string text) {
+  const std::string_view all = text;
+  std::string result;  // of what has been replaced so far
   std::size_t copied = 0;
-  for (std::size_t k = 0; k < text.size();) {
-    const Start start = character_start(text.substr(k));
+  for (std::size_t k = 0; k < all.size();) {
+    const Start start = character_start(all.substr(k));
+    const std::size_t length = std::max<std::size_t>(start.good, 1);
     if (!start.whole) {
-      result.append(text, copied, k - copied).append("\uFFFD");
-      copied = k + (start.good > 0 ? start.good : 1);
+      result.append(all, copied, k - copied).append("\uFFFD");
+      copied = k + length;
     }
-    k += start.good > 0 ? start.good : 1;
+    k += length;
   }
-  return result.append(text, copied);
+  if (copied == 0) return text;  // large texts are not copied without need
+  return result.append(all, copied);
 }
 
 std::string_view trim(std::string_view text) {

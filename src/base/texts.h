@@ -14,7 +14,7 @@ std::string_view trim(std::string_view text);
 bool has_space(std::string_view text);
 
 /// The text with the replacement character U+FFFD for whatever is not UTF-8.
-std::string valid_utf8(std::string_view text);
+std::string valid_utf8(std::string text);
 
 /// In lower case, accented Latin, Greek and Cyrillic letters included. Bytes that are not UTF-8
 /// stay.

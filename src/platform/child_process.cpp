@@ -45,12 +45,8 @@ struct Header {
 
 // The functions for messages serve both sides. They return false when the time is up, and throw a
 // ChildStopped when the other side has gone.
-bool send_message(int socket, bool failed, std::string_view text, const Deadline& deadline) {
-  const Header header{text.size(), failed};
-  std::string bytes;
-  bytes.reserve(sizeof header + text.size());
-  bytes.append(reinterpret_cast<const char*>(&header), sizeof header).append(text);
-  for (std::string_view rest = bytes; !rest.empty();) {
+bool send_bytes(int socket, std::string_view rest, const Deadline& deadline) {
+  while (!rest.empty()) {
     const ssize_t count = send(socket, rest.data(), rest.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     if (count >= 0) {
       rest.remove_prefix(static_cast<std::size_t>(count));
@@ -61,6 +57,12 @@ bool send_message(int socket, bool failed, std::string_view text, const Deadline
     }
   }
   return true;
+}
+
+bool send_message(int socket, bool failed, std::string_view text, const Deadline& deadline) {
+  const Header header{text.size(), failed};
+  return send_bytes(socket, {reinterpret_cast<const char*>(&header), sizeof header}, deadline) &&
+         send_bytes(socket, text, deadline);
 }
 
 bool receive_bytes(int socket, char* data, std::size_t size, const Deadline& deadline) {

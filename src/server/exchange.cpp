@@ -36,6 +36,11 @@ std::string receive_request(Connection& client) {
   for (;;) {
     const std::size_t count = client.receive(buffer, Deadline(timeout));
     if (count == 0) return data;
+    // Room for the largest request at once costs nothing until it is used; growing step by step
+    // copies what has come.
+    if (data.size() + count > data.capacity() && data.size() > 500'000) {
+      data.reserve(MAX_REQUEST_BYTES + buffer.size());
+    }
     data.append(buffer.data(), count);
     if (data.size() > MAX_REQUEST_BYTES) throw TooLarge();
     if (complete(data, data.size() - count)) return data;
@@ -45,13 +50,15 @@ std::string receive_request(Connection& client) {
 std::string refusal(std::string_view message) { return short_answer("error", message); }
 
 // The answer to a request that has arrived; none to a connection test without content.
-std::optional<std::string> answer(const std::string& data, const std::string& who,
+std::optional<std::string> answer(std::string data, const std::string& who,
                                   const Service& service) {
   if (data.find_first_not_of(" \t\n\r\v\f") == std::string::npos) {
     console::print("test de connexion de " + who);
     return std::nullopt;
   }
-  const auto [key, text] = access_keys::extract_key(texts::valid_utf8(data));
+  const std::size_t size = data.size();
+  const bool ping = data.find(PING) != std::string::npos;
+  const auto [key, text] = access_keys::extract_key(texts::valid_utf8(std::move(data)));
   if (!service.session_token.empty() && !secrets::equal(key, service.session_token)) {
     console::print(texts::format("accès refusé à %s : jeton de session absent ou invalide", {who}));
     return refusal("accès refusé : ce serveur est réservé à Quendrix");
@@ -64,7 +71,7 @@ std::optional<std::string> answer(const std::string& data, const std::string& wh
       return refusal(access.message);
     }
   }
-  if (data.find(PING) != std::string::npos) {
+  if (ping) {
     const std::string holder = access.holder ? " (" + *access.holder + ")" : "";
     console::print(texts::format("test de connexion de %s%s", {who, holder}));
     return short_answer("ok",
@@ -72,8 +79,7 @@ std::optional<std::string> answer(const std::string& data, const std::string& wh
                             (service.access_keys ? " ; " + access.message : " (accès libre)"));
   }
   const std::string holder = access.holder ? " — " + *access.holder : "";
-  console::print(
-      texts::format("requête de %s%s (%d octets)", {who, holder, std::to_string(data.size())}));
+  console::print(texts::format("requête de %s%s (%d octets)", {who, holder, std::to_string(size)}));
   try {
     return service.calculate(text);
   } catch (const CalcError& failure) {
@@ -83,10 +89,10 @@ std::optional<std::string> answer(const std::string& data, const std::string& wh
 }
 
 // Whatever went wrong on our side, the client is told.
-std::optional<std::string> safe_answer(const std::string& data, const std::string& who,
+std::optional<std::string> safe_answer(std::string data, const std::string& who,
                                        const Service& service) {
   try {
-    return answer(data, who, service);
+    return answer(std::move(data), who, service);
   } catch (const std::exception& failure) {
     console::report(texts::format("erreur serveur (%s) : %s", {who, failure.what()}));
     return refusal("erreur serveur : réessayez, ou prévenez l'administrateur du serveur");
