@@ -21,6 +21,15 @@ void require_ratings(const Transformer& transformer) {
                        " : tension ou puissance assignée nulle");
 }
 
+// A unit cannot deliver through a conductor that is not there.
+void require_phases(const DER& unit, const PhaseMask& mask, const PhaseMask& of_bus) {
+  for (int phase = 0; phase < 3; ++phase) {
+    if (!mask[phase] || of_bus[phase]) continue;
+    throw LoadFlowError("unité " + unit.name + " : phase " + PHASES[phase] + " absente du noeud " +
+                        unit.bus);
+  }
+}
+
 bool has_capacitance(const Line& line) { return line.y && *line.y != PhaseMatrix(); }
 
 bool all_finite(const PhaseVector& v) {
@@ -50,6 +59,9 @@ void Sweep::place_buses() {
     const int bus = topology_.order[k];
     place_[bus] = static_cast<int>(k);
     v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
+    if (!(v_nom_[k] > 0)) {
+      throw value_error("noeud " + topology_.names[bus] + " : kv doit être positif");
+    }
     if (k > 0) place_feeding_branch(k);
   }
   const Complex phase_a = std::polar(feeder_.v_source_pu * v_nom_.front(),
@@ -94,12 +106,13 @@ void Sweep::place_shunts() {
 void Sweep::place_units() {
   BusFinder buses(feeder_);
   for (const DER& unit : feeder_.ders) {
-    const int bus = place_[bus_named(buses, unit.bus)];
+    const int bus = bus_named(buses, unit.bus);
     const PhaseMask mask = mask_of(unit.phases);
     const auto phases = std::count(mask.begin(), mask.end(), true);
     if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
     if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
-    units_.push_back({bus, mask, static_cast<int>(phases)});
+    require_phases(unit, mask, masks_[bus]);
+    units_.push_back({place_[bus], mask, static_cast<int>(phases)});
     inverters.emplace_back(unit);
   }
 }

@@ -170,13 +170,9 @@ TEST(LoadFlow, SaysWhenThereIsNoSolution) {
   Feeder endless = feeder;
   endless.loads[0].s["a"] = INF;
   EXPECT_THROW(solve(endless), LoadFlowError);
-  // A unit on a conductor that is not there cannot deliver, even where its current meets nothing.
-  Feeder at_source = feeder;
-  at_source.buses["B"].phases = "a";
-  at_source.lines.clear();
-  at_source.add_transformer({.frm = "S", .to = "B", .kv1 = 0.4, .kv2 = 0.4, .s_kva = 100});
-  at_source.add_der({.bus = "B", .s_kva = 10, .p_kw = 5});
-  EXPECT_THROW(solve(at_source), LoadFlowError);
+  // The same where the source holds the voltage.
+  endless.loads[0].bus = "S";
+  EXPECT_THROW(solve(endless), LoadFlowError);
 }
 
 TEST(LoadFlow, RefusesWhatDoesNotFit) {
@@ -195,6 +191,13 @@ TEST(LoadFlow, RefusesWhatDoesNotFit) {
   EXPECT_EQ(failure([](Feeder& f) { f.loads[0].s["ab"] = 1; }), "KeyError: 'ab'");
   EXPECT_EQ(failure([](Feeder& f) { f.loads[0].conn = "YN"; }), "KeyError: 'a'");
   EXPECT_EQ(failure([](Feeder& f) { f.buses["B"].phases = "abd"; }), "KeyError: 'd'");
+  EXPECT_EQ(failure([](Feeder& f) { f.buses["B"].kv_ll = 0; }),
+            "ValueError: noeud B : kv doit être positif");
+  EXPECT_EQ(failure([](Feeder& f) {
+              f.buses["B"].phases = "ac";
+              f.add_der({.bus = "B", .s_kva = 10, .p_kw = 5});
+            }),
+            "LoadFlowError: unité PV1 : phase b absente du noeud B");
   // The tree comes first, whatever the phases are.
   EXPECT_EQ(failure([](Feeder& f) {
               f.buses["B"].phases = "abd";

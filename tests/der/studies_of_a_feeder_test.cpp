@@ -94,6 +94,10 @@ TEST(HostingCapacity, TellsAFaultyFeederFromAFullOne) {
   EXPECT_EQ(hosting_capacity(feeder, "B", {.v_max = 0.99}), 0);
   EXPECT_EQ(hosting_capacity(feeder, "B", {.p_hi = INF}), 0);
   EXPECT_THROW(hosting_capacity(feeder, "X"), Error);
+  Feeder misplaced = feeder;
+  misplaced.buses["B"].phases = "a";
+  misplaced.add_der({.bus = "B", .s_kva = 10});
+  EXPECT_THROW(hosting_capacity(misplaced, "S"), LoadFlowError);
   feeder.lines.clear();
   EXPECT_THROW(hosting_capacity(feeder, "B"), LoadFlowError);
 }
