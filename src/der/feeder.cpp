@@ -13,14 +13,6 @@ std::string name_or_ends(const std::string& name, const std::string& frm, const 
   return name.empty() ? frm + "-" + to : name;
 }
 
-void keep_phases(PhaseMatrix& matrix, const PhaseMask& mask) {
-  for (int row = 0; row < 3; ++row) {
-    for (int column = 0; column < 3; ++column) {
-      if (!mask[row] || !mask[column]) matrix(row, column) = 0;
-    }
-  }
-}
-
 }  // namespace
 
 double Bus::v_nom() const { return kv_ll * 1000 / std::numbers::sqrt3; }

@@ -94,13 +94,21 @@ void Sweep::place_shunts() {
   if (std::none_of(feeder_.lines.begin(), feeder_.lines.end(), has_capacitance)) return;
   shunt_.resize(place_.size());
   for (std::size_t k = 1; k < shunt_.size(); ++k) {
-    const int branch = *topology_.parent_branch[topology_.order[k]];
-    const auto* line = std::get_if<const Line*>(&topology_.branches[branch]);
-    if (!line || !(*line)->y) continue;
-    const PhaseMatrix half = *(*line)->y * 0.5;
+    const PhaseMatrix half = half_shunt(k);
     shunt_[k] += half;
     shunt_[upstream_[k]] += half;
   }
+}
+
+// Of the line that feeds the bus, which has no conductor for a phase that one of its ends lacks.
+PhaseMatrix Sweep::half_shunt(std::size_t k) const {
+  const int bus = topology_.order[k];
+  const auto* line = std::get_if<const Line*>(&topology_.branches[*topology_.parent_branch[bus]]);
+  if (!line || !(*line)->y) return {};
+  PhaseMatrix half = *(*line)->y * 0.5;
+  keep_phases(half, masks_[bus]);
+  keep_phases(half, masks_[*topology_.parent[bus]]);
+  return half;
 }
 
 void Sweep::place_units() {

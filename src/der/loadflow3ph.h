@@ -51,6 +51,7 @@ class Sweep {
   void place_buses();
   void place_feeding_branch(std::size_t k);
   void place_shunts();
+  PhaseMatrix half_shunt(std::size_t k) const;
   void place_loads();
   void place_units();
 

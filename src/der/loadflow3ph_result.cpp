@@ -79,7 +79,7 @@ void Sweep::report_branches(LoadFlowResult& result) const {
     double rating = 0;
     if (const auto* line = std::get_if<const Line*>(&branch)) {
       rating = (*line)->ampacity;
-      if (!shunt_.empty() && (*line)->y) entering += *(*line)->y * upstream * 0.5;
+      if (!shunt_.empty()) entering += half_shunt(k) * upstream;
     } else {
       rating = std::get<const Transformer*>(branch)->i_rated();
     }

@@ -42,6 +42,14 @@ PhaseMask mask_of(std::string_view phases) {
   return mask;
 }
 
+void keep_phases(PhaseMatrix& matrix, const PhaseMask& mask) {
+  for (int row = 0; row < 3; ++row) {
+    for (int column = 0; column < 3; ++column) {
+      if (!mask[row] || !mask[column]) matrix(row, column) = 0;
+    }
+  }
+}
+
 PhaseMatrix seq_to_phase(Complex z0, Complex z1, Complex z2) {
   const Complex own = (z0 + z1 + z2) / 3.0;
   const Complex next = (z0 + z1 * A + z2 * A2) / 3.0;

@@ -91,6 +91,9 @@ extern const PhaseMatrix FINV;
 /// character that is none of them.
 PhaseMask mask_of(std::string_view phases);
 
+/// Makes the rows and columns of all other phases zero.
+void keep_phases(PhaseMatrix& matrix, const PhaseMask& mask);
+
 /// Phase matrix of a transposed element from its zero-, positive- and negative-sequence values.
 PhaseMatrix seq_to_phase(Complex z0, Complex z1, Complex z2);
 inline PhaseMatrix seq_to_phase(Complex z0, Complex z1) { return seq_to_phase(z0, z1, z1); }

@@ -139,6 +139,31 @@ TEST(LoadFlow, PowersBalanceOnAnUnbalancedFeeder) {
   EXPECT_EQ(result.loading_pct[1], 0);
 }
 
+// What is left out of a lateral's line follows from the phases of its bus.
+TEST(LoadFlow, ChargesOnlyConductorsThatAreThere) {
+  const auto with_lateral = [](const std::string& phases) {
+    Feeder feeder{.source = "S"};
+    feeder.add_bus("S", 20);
+    feeder.add_bus("M", 20);
+    feeder.add_bus("L", 20, "a");
+    SequenceLine cable{
+        .frm = "S", .to = "M", .length_km = 10, .r1 = 0.3, .x1 = 0.3, .c1_nf = 250, .c0_nf = 150};
+    feeder.add_line(Line::from_sequence(cable));
+    cable.frm = "M";
+    cable.to = "L";
+    cable.phases = phases;
+    feeder.add_line(Line::from_sequence(cable));
+    feeder.add_load({.bus = "L", .s = {{"a", 100}}});
+    return solve(feeder);
+  };
+  const LoadFlowResult result = with_lateral("abc");
+  const LoadFlowResult expected = with_lateral("a");
+  EXPECT_EQ(result.I_branch[1][1], 0.0);
+  EXPECT_COMPLEX(result.losses(), expected.losses(), 1e-9);
+  EXPECT_COMPLEX(result.S_from[1][1], 0.0, 1e-9);
+  EXPECT_COMPLEX(result.S_source, expected.S_source, 1e-9);
+}
+
 TEST(LoadFlow, UnitsOfOneNameKeepTheirOwnSetPoints) {
   Feeder feeder = two_buses();
   feeder.add_der({.bus = "B", .s_kva = 10, .p_kw = 10, .name = "PV2"});
