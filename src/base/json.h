@@ -35,6 +35,10 @@ class Value {
   const T* get_if() const {
     return std::get_if<T>(&data_);
   }
+  template <class T>
+  T* get_if() {
+    return std::get_if<T>(&data_);
+  }
 
   /// Calls the visitor with the alternative, `std::monostate` for null.
   template <class Visitor>

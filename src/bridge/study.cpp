@@ -13,8 +13,7 @@ json::Object read_document(const Request& request) {
   if (texts::trim(text).empty()) {
     throw BridgeError(
         "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
-        "des "
-        "études JSON)");
+        "des études JSON)");
   }
   json::Value document = json::parse(text);
   if (auto* object = document.get_if<json::Object>()) return std::move(*object);

@@ -39,8 +39,7 @@ struct LoadFlowResult {
   Complex S_load;
   OrderedMap<std::string, Complex> S_der;  ///< of equal names the last unit counts
   Complex S_shunt;                         ///< drawn by the capacitance of the lines
-  std::vector<double>
-      vuf_pct;  ///< negative over positive sequence; NaN unless all phases are there
+  std::vector<double> vuf_pct;  ///< negative over positive sequence; NaN without all phases
   int iterations = 0;
   bool converged = false;
 
