@@ -71,7 +71,7 @@ Study read_study(const json::Object& document, const Field<Study> (&table)[size]
   return study;
 }
 
-json::Value to_json(const LoadFlowResult::Extreme& v) {
+json::Value extreme_entry(const LoadFlowResult::Extreme& v) {
   return json::Array{v.value, v.bus, std::string(1, v.phase)};
 }
 
@@ -83,9 +83,9 @@ json::Object bus_entry(const LoadFlowResult& result, std::size_t bus) {
     angles[phase] = present ? std::arg(result.V[bus][phase]) * 180 / std::numbers::pi : 0;
   }
   json::Object entry;
-  entry["v_pu"] = der::to_json(result.v_pu[bus]);
-  entry["angle_deg"] = der::to_json(angles);
-  entry["vuf_pct"] = der::to_json(result.vuf_pct[bus]);
+  entry["v_pu"] = to_json(result.v_pu[bus]);
+  entry["angle_deg"] = to_json(angles);
+  entry["vuf_pct"] = to_json(result.vuf_pct[bus]);
   return entry;
 }
 
@@ -95,10 +95,10 @@ json::Object branch_entry(const LoadFlowResult& result, std::size_t branch) {
     magnitudes[phase] = std::abs(result.I_branch[branch][phase]);
   }
   json::Object entry;
-  entry["I_A"] = der::to_json(magnitudes);
-  entry["S_from_kva"] = der::to_json(result.S_from[branch]);
-  entry["loss_kva"] = der::to_json(result.loss_branch[branch]);
-  entry["loading_pct"] = der::to_json(result.loading_pct[branch]);
+  entry["I_A"] = to_json(magnitudes);
+  entry["S_from_kva"] = to_json(result.S_from[branch]);
+  entry["loss_kva"] = to_json(result.loss_branch[branch]);
+  entry["loading_pct"] = to_json(result.loading_pct[branch]);
   return entry;
 }
 
@@ -112,18 +112,18 @@ json::Object result_entries(const LoadFlowResult& result) {
     branches[result.branch_names[branch]] = branch_entry(result, branch);
   }
   json::Object units;
-  for (const auto& [name, power] : result.S_der) units[name] = der::to_json(power);
+  for (const auto& [name, power] : result.S_der) units[name] = to_json(power);
   json::Object entries;
   entries["converged"] = result.converged;
   entries["iterations"] = result.iterations;
   entries["buses"] = std::move(buses);
   entries["branches"] = std::move(branches);
-  entries["S_source_kva"] = der::to_json(result.S_source);
-  entries["losses_kva"] = der::to_json(result.losses());
-  entries["S_load_kva"] = der::to_json(result.S_load);
+  entries["S_source_kva"] = to_json(result.S_source);
+  entries["losses_kva"] = to_json(result.losses());
+  entries["S_load_kva"] = to_json(result.S_load);
   entries["S_der_kva"] = std::move(units);
-  entries["v_min"] = to_json(result.v_min());
-  entries["v_max"] = to_json(result.v_max());
+  entries["v_min"] = extreme_entry(result.v_min());
+  entries["v_max"] = extreme_entry(result.v_max());
   return entries;
 }
 
@@ -131,47 +131,51 @@ json::Object result_entries(const LoadFlowResult& result) {
 
 json::Object loadflow3ph(const json::Object& document) {
   const LoadFlowStudy study = read_study(document, load_flow_fields);
-  return result_entries(der::loadflow3ph::solve(study.feeder, {.load_scale = study.load_scale}));
+  return result_entries(loadflow3ph::solve(study.feeder, {.load_scale = study.load_scale}));
 }
 
 json::Object qsts(const json::Object& document) {
   const SeriesStudy study = read_study(document, series_fields);
-  const der::loadflow3ph::TimeSeries series =
-      der::loadflow3ph::time_series(study.feeder, study.load_profile, study.options);
+  for (const DER& unit : study.feeder.ders) {
+    if (unit.name != "source" && unit.name != "loss") continue;
+    throw value_error("unité " + unit.name + " : nom réservé, car p_" + unit.name +
+                      " est une grandeur du réseau");
+  }
+  const loadflow3ph::TimeSeries series =
+      loadflow3ph::time_series(study.feeder, study.load_profile, study.options);
   json::Object result;
-  result["v_min"] = der::to_json(series.v_min);
-  result["v_max"] = der::to_json(series.v_max);
-  result["p_loss"] = der::to_json(series.p_loss);
-  result["q_loss"] = der::to_json(series.q_loss);
-  result["p_source"] = der::to_json(series.p_source);
-  result["q_source"] = der::to_json(series.q_source);
-  result["vuf_max"] = der::to_json(series.vuf_max);
-  result["loading_max"] = der::to_json(series.loading_max);
+  result["v_min"] = to_json(series.v_min);
+  result["v_max"] = to_json(series.v_max);
+  result["p_loss"] = to_json(series.p_loss);
+  result["q_loss"] = to_json(series.q_loss);
+  result["p_source"] = to_json(series.p_source);
+  result["q_source"] = to_json(series.q_source);
+  result["vuf_max"] = to_json(series.vuf_max);
+  result["loading_max"] = to_json(series.loading_max);
   result["v_bus_pu"] = {};
   const bool has_steps = !study.load_profile.empty();
-  if (has_steps) result["v_bus_pu"] = der::to_json(series.v_bus_pu);
+  if (has_steps) result["v_bus_pu"] = to_json(series.v_bus_pu);
   for (const auto& unit : series.units) {
-    result["p_" + unit.name] = der::to_json(unit.p);
-    result["q_" + unit.name] = der::to_json(unit.q);
-    result["curt_" + unit.name] = der::to_json(unit.curt);
+    result["p_" + unit.name] = to_json(unit.p);
+    result["q_" + unit.name] = to_json(unit.q);
+    result["curt_" + unit.name] = to_json(unit.curt);
   }
-  if (has_steps) result["bus_names"] = der::to_json(series.bus_names);
-  result["energy_loss_kwh"] = der::to_json(series.energy_loss_kwh);
-  result["energy_source_kwh"] = der::to_json(series.energy_source_kwh);
-  result["hours_overvoltage"] = der::to_json(series.hours_overvoltage);
-  result["hours_undervoltage"] = der::to_json(series.hours_undervoltage);
+  if (has_steps) result["bus_names"] = to_json(series.bus_names);
+  result["energy_loss_kwh"] = to_json(series.energy_loss_kwh);
+  result["energy_source_kwh"] = to_json(series.energy_source_kwh);
+  result["hours_overvoltage"] = to_json(series.hours_overvoltage);
+  result["hours_undervoltage"] = to_json(series.hours_undervoltage);
   for (const auto& unit : series.units) {
-    result["energy_" + unit.name + "_kwh"] = der::to_json(unit.energy_kwh);
-    result["energy_curt_" + unit.name + "_kwh"] = der::to_json(unit.energy_curt_kwh);
+    result["energy_" + unit.name + "_kwh"] = to_json(unit.energy_kwh);
+    result["energy_curt_" + unit.name + "_kwh"] = to_json(unit.energy_curt_kwh);
   }
   return result;
 }
 
 json::Object hosting_capacity(const json::Object& document) {
   const HostingStudy study = read_study(document, hosting_fields);
-  const double p_max_kw =
-      der::loadflow3ph::hosting_capacity(study.feeder, study.bus, study.options);
-  return {{"p_max_kw", der::to_json(p_max_kw)}};
+  const double p_max_kw = loadflow3ph::hosting_capacity(study.feeder, study.bus, study.options);
+  return {{"p_max_kw", to_json(p_max_kw)}};
 }
 
 }  // namespace der::studies

@@ -157,6 +157,9 @@ TEST(Studies, EveryFailureIsAResult) {
       {"qsts", R"("load_profile": [1, 1], "der_profiles": {"PV1": [1]})", feeder, "IndexError: "},
       {"qsts", R"("load_profile": [], "der_profiles": [])", feeder, "AttributeError: der_profiles"},
       {"qsts", "\"load_profile\": [1, 1000]", feeder, "LoadFlowError: pas 1 : "},
+      {"qsts", "\"load_profile\": [1]",
+       buses + R"(, "ders": [{"bus": "S", "s_kva": 1, "p_kw": 1, "name": "source"}]})",
+       "ValueError: unité source"},
       {"hosting_capacity", "\"bus\": \"y\"", feeder, "KeyError: 'y'"},
       {"hosting_capacity", R"("bus": "x", "v_max": null)", feeder, "TypeError: v_max"},
   };
