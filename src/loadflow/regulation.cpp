@@ -1,7 +1,5 @@
 #include "loadflow/regulation.h"
 
-#include <optional>
-
 #include "loadflow/capability.h"
 #include "loadflow/compensation.h"
 #include "loadflow/tapchanger.h"
@@ -15,13 +13,12 @@ namespace {
 using Loop = std::function<void(Network&, const LoadFlow& inner)>;
 
 // The loop around a load flow. Only the last run inside a loop counts, so each run drops the
-// warnings that have come up since the first one began.
+// warnings that have come up since the loop began.
 LoadFlow around(const Loop& loop, const LoadFlow& inner) {
   return [loop, inner](Network& network) {
-    std::optional<std::size_t> before;
-    loop(network, [&inner, &before](Network& same) {
-      if (!before) before = same.warnings.size();
-      same.warnings.resize(*before);
+    const std::size_t before = network.warnings.size();
+    loop(network, [&inner, before](Network& same) {
+      same.warnings.resize(before);
       inner(same);
     });
   };
