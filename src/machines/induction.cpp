@@ -10,8 +10,11 @@
 namespace induction {
 namespace {
 
-constexpr int max_iterations = 40;
-constexpr double largest_change = 1e-7;  // per unit of each machine's rating
+constexpr int max_runs = 40;
+
+// Largest change of power, per unit of each machine, at which the machines have settled. Load flows
+// end at the solver's precision, so that smaller ones may go on for ever.
+double settled_change(int runs) { return runs <= 10 ? 1e-7 : 1e-5; }
 
 CircuitData circuit_data(const Dipole& dipole) {
   const CircuitData typical;
@@ -41,7 +44,8 @@ std::optional<double> given_rx(const Dipole& dipole) {
   if (text.empty()) return std::nullopt;
   const double rx = equipment::number(dipole, "imRX", NAN);
   if (std::isfinite(rx)) return rx;
-  throw value_error("could not convert string to float: '" + text + "'");
+  throw value_error(texts::format("machine asynchrone %s : imRX illisible : '%s'",
+                                  {equipment::label(dipole, "M"), text}));
 }
 
 std::string stall_text(const Machine& machine, double v) {
@@ -154,16 +158,16 @@ void solve_load_flow(Network& network, const LoadFlow& inner) {
   if (machines.empty()) return inner(network);
 
   for (Machine& machine : machines) machine.apply(1);
-  double change = INF;
-  for (int iteration = 0; iteration < max_iterations && !(change < largest_change); ++iteration) {
+  bool settled = false;
+  for (int run = 1; run <= max_runs && !settled; ++run) {
     inner(network);
     if (!network.converged.value_or(false)) {
       for (const Machine& machine : machines) network.warnings.push_back(collapse_text(machine));
       return;
     }
-    change = follow_voltages(machines, network);
+    settled = follow_voltages(machines, network) < settled_change(run);
   }
-  if (!(change < largest_change)) {
+  if (!settled) {
     network.warnings.push_back(
         "machines asynchrones : itérations tension – glissement non convergées");
   }

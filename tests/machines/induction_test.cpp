@@ -109,7 +109,12 @@ TEST(InductionMachine, ShortCircuitImpedance) {
     EXPECT_NEAR(Z.real(), R, 1e-3 * X) << sn << " MVA, " << u_kv << " kV";
     EXPECT_NEAR(Z.imag(), X, 1e-3 * X) << sn << " MVA, " << u_kv << " kV";
   }
-  EXPECT_THROW(Machine(motor(network, {{"imRX", "abc"}})).sc_impedance(20), Error);
+  try {
+    Machine(motor(network, {{"imRX", "abc"}})).sc_impedance(20);
+    ADD_FAILURE();
+  } catch (const Error& error) {
+    EXPECT_STREQ(error.what(), "machine asynchrone M7 : imRX illisible : 'abc'");
+  }
 }
 
 /// Motors behind a reactance of a stiff grid at 1 per unit.
@@ -213,17 +218,25 @@ TEST_F(MotorsOnALine, StalledMotorBringsTheVoltageDown) {
       << network.warnings[0];
 }
 
+// A solver that ends at its precision may find two voltages by turns.
 TEST_F(MotorsOnALine, GivesUpWhenTheVoltageKeepsMoving) {
   Dipole& dipole = motor(network);
-  solve_load_flow(network, [&](Network& solved) {
-    solved.converged = true;
-    dipole.V = ++runs % 2 ? 9.5 : 10.0;
-  });
-  EXPECT_EQ(runs, 40);
-  EXPECT_EQ(network.warnings,
-            std::vector<std::string>{
-                "machines asynchrones : itérations tension – glissement non convergées"});
-  EXPECT_TRUE(dipole.out_tags.contains("im-slip"));
+  for (const auto& [other_voltage, settles] : {std::pair{9.5, false}, {9.99999, true}}) {
+    network.warnings.clear();
+    dipole.out_tags = {};
+    runs = 0;
+    solve_load_flow(network, [&](Network& solved) {
+      solved.converged = true;
+      dipole.V = ++runs % 2 ? other_voltage : 10.0;
+    });
+    EXPECT_EQ(runs < 40, settles);
+    EXPECT_EQ(network.warnings,
+              settles ? std::vector<std::string>()
+                      : std::vector<std::string>{
+                            "machines asynchrones : itérations tension – glissement non "
+                            "convergées"});
+    EXPECT_TRUE(dipole.out_tags.contains("im-slip"));
+  }
 }
 
 }  // namespace
