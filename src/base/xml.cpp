@@ -2,6 +2,7 @@
 
 #include <expat.h>
 
+#include <algorithm>
 #include <limits>
 #include <memory>
 
@@ -62,6 +63,7 @@ Document::Document(std::string_view text) {
     throw value_error("document too large");
   }
   characters_.reserve(text.size());
+  nodes_.reserve(std::count(text.begin(), text.end(), '<') / 2 + 1);  // most have an end tag
   Builder state(*this);
   const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(
       XML_ParserCreate("UTF-8"), XML_ParserFree);
