@@ -1,7 +1,9 @@
 #include "server/workers.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -38,17 +40,24 @@ TEST(WorkerPool, AFailedCalculationKeepsItsProcess) {
 }
 
 TEST(WorkerPool, LostProcessesAreReplaced) {
-  WorkerPool pool({.size = 1, .max_calc = 1.9, .job = "obey"});
+  WorkerPool pool({.size = 1, .job = "obey"});
   EXPECT_EQ(result(pool, "die"), stopped);
+  const int id = std::stoi(result(pool, "pid"));
+  const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
+  kill(id, SIGKILL);
+  ASSERT_TRUE(wait_for(process.get(), POLLIN, Deadline(60)));
+  EXPECT_EQ(result(pool, "say a"), unavailable);
+  EXPECT_EQ(result(pool, "say a"), "a");
+  EXPECT_EQ(pool.stats().at("remplacés"), 2);
+}
+
+TEST(WorkerPool, ACalculationThatTakesTooLongIsStopped) {
+  WorkerPool pool({.size = 1, .max_calc = 1.9, .job = "obey"});
   EXPECT_EQ(result(pool, "hang"),
             "durée maximale de calcul dépassée (1 s) : réduisez la taille de l'étude (durée "
             "simulée, nombre de pas, profils)");
-  kill(std::stoi(result(pool, "pid")), SIGKILL);
-  usleep(100'000);
-  EXPECT_EQ(result(pool, "say a"), unavailable);
-  EXPECT_EQ(result(pool, "say a"), "a");
   EXPECT_EQ(pool.stats().at("durée dépassée"), 1);
-  EXPECT_EQ(pool.stats().at("remplacés"), 3);
+  EXPECT_EQ(pool.stats().at("remplacés"), 1);
 }
 
 TEST(WorkerPool, ABusyPoolRefusesAndAClosedOneEndsItsCalculations) {
