@@ -27,12 +27,12 @@ void solve(benchmark::State& state, std::string (*draw)(int)) {
 BENCHMARK_CAPTURE(solve, ladder, ladder)
     ->RangeMultiplier(10)
     ->Range(100, 100000)
-    ->MinWarmUpTime(2)
+    ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(solve, mesh, mesh)
     ->RangeMultiplier(10)
     ->Range(100, 100000)
-    ->MinWarmUpTime(2)
+    ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -23,17 +23,17 @@ void write_answer(benchmark::State& state, std::string (*draw)(int)) {
 BENCHMARK_CAPTURE(solve_request, ladder, ladder)
     ->RangeMultiplier(10)
     ->Range(1000, 100000)
-    ->MinWarmUpTime(2)
+    ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(solve_request, mesh, mesh)
     ->RangeMultiplier(10)
     ->Range(1000, 100000)
-    ->MinWarmUpTime(2)
+    ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(write_answer, ladder, ladder)
     ->RangeMultiplier(10)
     ->Range(1000, 100000)
-    ->MinWarmUpTime(2)
+    ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace
