@@ -39,7 +39,7 @@ class Fault {
   static const Dipoles& group(const Groups& groups, std::string_view name);
 
   const FaultValuesById& values_;
-  const Port* place_ = nullptr;  ///< the faulted port
+  const Port* place_ = nullptr;  ///< a terminal on the faulted junction
   Groups lines_, transformers_, named_;
 };
 

@@ -45,6 +45,10 @@ TEST_F(TransformerDifferential, FaultAtATerminalInsideTheZoneTrips) {
   EXPECT_EQ(internal.info, "87T");
   EXPECT_FALSE(relay({{"diffTrafo", 12.0}, {"diffInternal", "in"}}).internal);
   EXPECT_FALSE(relay({{"diffTrafo", 12.0}}).internal);
+  // The request may call the junction by an Id that no terminal has.
+  fault.fault_port = 99;
+  load.portIn.IdConnectedPorts = {99};
+  EXPECT_TRUE(relay({{"diffTrafo", 12.0}, {"diffInternal", "out"}}).internal);
   // Dipole 1 comes first, whatever the order of the drawing.
   fault.fault_port = primary.portIn.Id;
   EXPECT_TRUE(relay({{"diffTrafo", 12.0}, {"diffInternal", "in"}}).internal);
