@@ -32,8 +32,11 @@ std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const 
   return highest / std::abs(before);
 }
 
-bool neutral_is_isolated(const ShortCircuitResult& fault) {
-  return (fault.type == "1ph" || fault.type == "2ph_to_ground") && !(std::abs(fault.Z0) <= 1e12);
+/// Whether an earth fault finds no way back to the neutral and so lifts the healthy phases of a
+/// place. It leaves those behind a transformer that keeps the zero sequence out.
+bool is_lifted(const ShortCircuitResult& fault, const Port& place) {
+  return (fault.type == "1ph" || fault.type == "2ph_to_ground") && !(std::abs(fault.Z0) <= 1e12) &&
+         fault.port_voltage(place.Id, 0) != 0.0;
 }
 
 std::optional<double> margin(double withstand, double voltage) {
@@ -47,8 +50,8 @@ Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double U
   };
   Arrester arrester;
   arrester.name = equipment::label(dipole, "PF");
-  arrester.k = neutral_is_isolated(fault) ? std::numbers::sqrt3
-                                          : earth_fault_factor(fault, location(dipole));
+  const Port& place = location(dipole);
+  arrester.k = is_lifted(fault, place) ? std::numbers::sqrt3 : earth_fault_factor(fault, place);
   if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
   // The front of the surge rises until its reflection from the equipment is back.
   const double rise = 2 * setting("arrSteep", 1000) * setting("arrDist") / wave_speed;
@@ -109,15 +112,14 @@ void write_tags(Dipole& dipole, const Arrester& arrester) {
 
 std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault) {
   const std::string isolated =
-      "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : facteur "
-      "de "
-      "défaut à la terre pris égal à √3";
+      "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "
+      "facteur de défaut à la terre pris égal à √3";
   Result result;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_arrester(*dipole)) continue;
     const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Ubase);
     Arrester arrester = examine(*dipole, fault, Um);
-    if (neutral_is_isolated(fault) &&
+    if (is_lifted(fault, location(*dipole)) &&
         (result.warnings.empty() || result.warnings.back() != isolated)) {
       result.warnings.push_back(isolated);
     }

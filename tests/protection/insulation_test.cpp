@@ -80,17 +80,19 @@ TEST_F(Insulation, FactorCountsFromTheVoltageBeforeTheFaultAtTheArrester) {
 
 TEST_F(Insulation, IsolatedNeutralLiftsTheHealthyPhases) {
   const std::string isolated =
-      "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : facteur "
-      "de "
-      "défaut à la terre pris égal à √3";
+      "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "
+      "facteur de défaut à la terre pris égal à √3";
   arrester("P1");
   arrester("P2");
+  Dipole& apart = arrester("behind a transformer that keeps the zero sequence out");
+  fault.port_v[0].erase(apart.portOut.Id);
   fault.Z0 = Z_OPEN;
   for (const char* type : {"1ph", "2ph_to_ground"}) {
     fault.type = type;
     const auto result = evaluate();
     EXPECT_EQ(result.warnings, std::vector<std::string>{isolated});
     EXPECT_NEAR(result.arresters[1].k.value(), std::sqrt(3), 1e-12);
+    EXPECT_NEAR(result.arresters[2].k.value(), 1, 1e-12);
   }
   fault.type = "2ph_isolated";
   EXPECT_TRUE(evaluate().warnings.empty());
