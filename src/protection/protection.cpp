@@ -54,7 +54,8 @@ void judge(Device& device, const Fault& fault, std::vector<std::string>& warning
         by_current->order(*device.breaker, device.seen(device.I), device.seen(device.I0));
     device.trip(delay, reason);
   } else if (values) {
-    std::get<ByFault> (*function)(device, *values, fault, warnings);
+    const auto measure_and_trip = std::get<ByFault>(*function);
+    measure_and_trip(device, *values, fault, warnings);
   }
 }
 
