@@ -117,6 +117,8 @@ class Dipole {
   bool isCurrentSource() const;
   bool isActive() const { return E_ != 0 || J_ != 0; }
   bool isBus() const;
+  /// A generator or the slack: a bus that keeps its magnitude.
+  bool holdsVoltage() const;
 
   double omega() const;  ///< of the network, rad/s
   Complex Z() const;     ///< at the network's frequency; exactly Z_OPEN for every open element

@@ -22,7 +22,7 @@ constexpr double voltage_tolerance = 1e-6;  // per unit
 constexpr double moved_limit = 1e-7;        // Mvar
 
 std::optional<LimitMode> limit_mode(const Dipole& dipole) {
-  if (dipole.kind() != Kind::PVbus && dipole.kind() != Kind::SlackBus) return std::nullopt;
+  if (!dipole.holdsVoltage()) return std::nullopt;
   if (compensation::var_kind(dipole)) return std::nullopt;  // regulated with the compensation
   const std::string word = equipment::word(dipole, "qlimMode");
   if (word == "fixed") return LimitMode::fixed;

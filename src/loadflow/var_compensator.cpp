@@ -19,14 +19,9 @@ constexpr double voltage_tolerance = 1e-7;  // per unit
 constexpr double output_tolerance = 1e-7;   // Mvar
 constexpr double limit_tolerance = 1e-9;    // Mvar
 
-bool holds_voltage(const Dipole* dipole) {
-  return dipole->kind() == Kind::PVbus || dipole->kind() == Kind::SlackBus;
-}
-
 // False while another dipole decides the voltage of the bus: the device then has no output.
 bool controls_bus(const VarCompensator& device) {
-  return device.mode == 0 &&
-         std::none_of(device.in_front.begin(), device.in_front.end(), holds_voltage);
+  return device.mode == 0 && std::ranges::none_of(device.in_front, &Dipole::holdsVoltage);
 }
 
 // At its limit while another dipole of the bus supplies (or absorbs) the rest. Were it to take the
@@ -34,10 +29,9 @@ bool controls_bus(const VarCompensator& device) {
 bool is_relieved(const VarCompensator& device) {
   if (device.mode == 0) return false;
   const auto helps = [&device](const Dipole* other) {
-    return holds_voltage(other) && other->Qgen * device.mode > 0;
+    return other->holdsVoltage() && other->Qgen * device.mode > 0;
   };
-  return std::any_of(device.in_front.begin(), device.in_front.end(), helps) ||
-         std::any_of(device.behind.begin(), device.behind.end(), helps);
+  return std::ranges::any_of(device.in_front, helps) || std::ranges::any_of(device.behind, helps);
 }
 
 // -1, 0 or +1: which limit a regulating device has left behind.
@@ -87,7 +81,7 @@ void read(const Network& network, VarCompensator& device) {
 }  // namespace
 
 std::optional<VarKind> var_kind(const Dipole& dipole) {
-  if (!holds_voltage(&dipole)) return std::nullopt;
+  if (!dipole.holdsVoltage()) return std::nullopt;
   const std::string word = equipment::trimmed_word(dipole, "derType");
   if (word == "statcom") return VarKind::statcom;
   if (word == "svc") return VarKind::svc;
@@ -134,7 +128,7 @@ void VarRegulation::find_neighbours() {
     if (const auto node = device.d->getBusIndex()) on_node.emplace(*node, &device);
   }
   for (Dipole* dipole : network_.networkComponents) {
-    if (!holds_voltage(dipole)) continue;
+    if (!dipole->holdsVoltage()) continue;
     const auto node = dipole->getBusIndex();
     if (!node) continue;
     const auto [first, last] = on_node.equal_range(*node);

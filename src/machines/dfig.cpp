@@ -169,8 +169,8 @@ Complex Dfig::sc_impedance(double u_kv) const {
 
 void normalize(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
-    const bool holds_voltage = dipole->kind() == Kind::PVbus || dipole->kind() == Kind::SlackBus;
-    if (holds_voltage && is_dfig(*dipole) && equipment::word(*dipole, "qlimMode", "none") == "none")
+    if (dipole->holdsVoltage() && is_dfig(*dipole) &&
+        equipment::word(*dipole, "qlimMode", "none") == "none")
       dipole->extra["qlimMode"] = "dfig";
   }
 }
