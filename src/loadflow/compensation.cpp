@@ -56,8 +56,7 @@ Compensator::Compensator(Dipole& dipole) {
   effect = reactor ? -1 : 1;
   qstep = effect * std::abs(equipment::number(dipole, "capQstep", 0.0));
   if (std::isinf(qstep)) throw overflow_error(texts::format("%s : capQstep infini", {name}));
-  const std::string mode = equipment::trimmed_word(dipole, "capMode");
-  automatic = mode == "voltage" || mode == "auto" || mode == "v";
+  automatic = asks_to_regulate(dipole, "capMode");
   vset = equipment::number(dipole, "capVset", 1.0);
   band = std::abs(equipment::number(dipole, "capBand", 0.02));
 }

@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "circuit/equipment.h"
+
 SteppedRegulator::Move SteppedRegulator::move() const {
   if (!automatic) return {};
   const bool low = v < lo();
@@ -17,6 +19,11 @@ bool SteppedRegulator::is_stuck() const {
   constexpr double tolerance = 1e-9;
   const Move wanted = move();
   return wanted.step == 0 && wanted.gap > tolerance;
+}
+
+bool asks_to_regulate(const Dipole& dipole, std::string_view key) {
+  const std::string mode = equipment::trimmed_word(dipole, key);
+  return mode == "voltage" || mode == "auto" || mode == "v";
 }
 
 Stepping regulate(const std::vector<SteppedRegulator*>& regulators, std::int64_t max_moves,

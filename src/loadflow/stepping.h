@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "circuit/dipole.h"
@@ -33,6 +34,9 @@ struct SteppedRegulator {
   /// The voltage lies outside the band and no position is left to bring it back.
   bool is_stuck() const;
 };
+
+/// Whether an entry of the equipment data asks for regulation ("voltage", "auto" or "v").
+bool asks_to_regulate(const Dipole& dipole, std::string_view key);
 
 struct Stepping {
   int moves = 0;

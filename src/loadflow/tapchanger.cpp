@@ -72,8 +72,7 @@ TapChanger::TapChanger(Dipole& dipole) {
     pmax = std::max(pmin, pmax);
   }
   pos = std::clamp(equipment::whole(dipole, "tapPos", 0), pmin, pmax);
-  const std::string mode = equipment::trimmed_word(dipole, "tapMode");
-  automatic = mode == "voltage" || mode == "auto" || mode == "v";
+  automatic = asks_to_regulate(dipole, "tapMode");
   const std::string side = equipment::trimmed_word(dipole, "tapNode");
   primary = side == "primary" || side == "primaire";
   effect = primary ? 1 : -1;
