@@ -74,4 +74,20 @@ TEST(DistanceOnALine, ConvertersFeedACloseFault) {
   EXPECT_NEAR(insulation::evaluate(fault.network, fault.result)->arresters[0].k.value(), 1, 1e-9);
 }
 
+// Behind a transformer that keeps the zero sequence out, an isolated network lifts only its own
+// healthy phases.
+TEST(ArrestersOnBothSidesOfATransformer, OnlyThoseOfTheIsolatedSideAreLifted) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", element("Rd", "0.1") + element("Xd", "1") + element("X0", "1"), "A", "N");
+  drawing.add("Impedance", element("R_X", "[0, 2]") + element("zeroSequence", "open"), "A", "B");
+  drawing.add("PQbus", element("derType", "arrester"), "A", "N");
+  drawing.add("PQbus", element("derType", "arrester"), "B", "N");
+  ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
+  const auto result = insulation::evaluate(fault.network, fault.result);
+  EXPECT_NEAR(result->arresters[0].k.value(), 1, 1e-9);
+  EXPECT_NEAR(result->arresters[1].k.value(), std::sqrt(3), 1e-9);
+  EXPECT_EQ(result->warnings.size(), 1u);
+}
+
 }  // namespace
