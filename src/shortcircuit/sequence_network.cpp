@@ -24,6 +24,12 @@ Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
   return Vin / dipole_ratio(dipole) - Vout;
 }
 
+// Whether an element can hold a part of the network at its voltage.
+bool is_source(const Dipole& dipole) {
+  return (converters::is_generator(dipole) && converters::var_kind(dipole) != "svc") ||
+         dipole.isVoltageSource() || dipole.isCurrentSource();
+}
+
 }  // namespace
 
 const Port* bus_terminal(const Dipole& dipole) {
@@ -84,6 +90,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   }
   network_.findNodes();
   network_.findBranches();
+  network_.warnings.clear();  // those of the drawn network again
 }
 
 Dipole& SequenceNetwork::stand_in(Dipole& dipole, Port& in, Port& out) {
@@ -167,10 +174,11 @@ NetworkState SequenceNetwork::read_state() const {
   return state;
 }
 
-SequenceNetwork::Response SequenceNetwork::inject() {
+SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warnings) {
   constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
   injection_->setJ(1);
   solve(std::string("réseau ") + names[sequence_]);
+  warnings.insert(warnings.end(), network_.warnings.begin(), network_.warnings.end());
   Potentials reached(2 * network_.networkComponents.size());
   if (!spread(*fault_port_, 1, reached)) return {Z_OPEN, {}};
   NetworkState state = read_state();
@@ -205,20 +213,22 @@ bool SequenceNetwork::spread(const Port& start, Complex potential, Potentials& p
   return neutral;
 }
 
-NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex elsewhere) const {
+NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources) const {
   Potentials potentials(2 * network_.networkComponents.size());
   spread(*fault_port_, at_fault, potentials);
+  for (const Element& element : elements_) {
+    if (!is_source(*element.dipole)) continue;
+    for (const Port* port : {&element.dipole->portIn, &element.dipole->portOut}) {
+      if (port->numNode == 0 || potentials[place(*port)]) continue;
+      spread(*port, at_other_sources, potentials);
+    }
+  }
   NetworkState state;
   state.reserve(elements_.size());
   for (const Element& element : elements_) {
     const Dipole& dipole = *element.dipole;
-    const auto potential = [&](const Port& port) -> Complex {
-      if (port.numNode == 0) return 0;
-      if (!potentials[place(port)]) spread(port, elsewhere, potentials);
-      return *potentials[place(port)];
-    };
-    const Complex Vin = potential(dipole.portIn);
-    const Complex Vout = potential(dipole.portOut);
+    const Complex Vin = potentials[place(dipole.portIn)].value_or(0);
+    const Complex Vout = potentials[place(dipole.portOut)].value_or(0);
     // Without current a conducting element has a voltage only when it is a source to the neutral.
     const bool has_voltage = element.shunt || is_inf(dipole.Z());
     state.push_back({0, has_voltage ? voltage(dipole, Vin, Vout) : 0, Vin, Vout});

@@ -46,11 +46,12 @@ class SequenceNetwork {
     NetworkState state;
   };
   /// Response to 1 A injected at the fault; empty when the impedance is infinite.
-  Response inject();
+  Response inject(std::vector<std::string>& warnings);
 
   /// The state without any current: ideal transformers pass the potential of the fault on by their
-  /// ratio. Parts of the network that it does not reach start from another potential.
-  NetworkState at_rest(Complex at_fault, Complex elsewhere) const;
+  /// ratio. Parts of the network that it does not reach are at the potential of their own source,
+  /// and at 0 without one.
+  NetworkState at_rest(Complex at_fault, Complex at_other_sources) const;
 
   struct Feed {
     std::size_t converter;  ///< its place among the elements

@@ -116,7 +116,7 @@ class Calculation {
 void Calculation::find_impedances() {
   for (const int sequence : {1, 2, 0}) {
     network_.become(sequence, warnings_, missing0_);
-    auto [Z, state] = network_.inject();
+    auto [Z, state] = network_.inject(warnings_);
     response_[sequence] = std::move(state);
     (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
     if (sequence == 1) {

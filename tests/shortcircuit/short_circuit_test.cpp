@@ -145,6 +145,24 @@ TEST(ShortCircuit, DeadBusBehindAPhaseShift) {
               std::abs(Complex(0.1, 2)) * behind.result.Ik, 1e-6);
 }
 
+// Behind an open breaker only a part with a source of its own is live.
+TEST(ShortCircuit, PartsThatAreSwitchedOff) {
+  for (const bool generator : {false, true}) {
+    Radial network(earthed);
+    Drawing& drawing = network.drawing;
+    const int breaker = drawing.add("Switch", element("state", "open"), "C", "A");
+    drawing.add("Impedance", line_data, "C", "D");
+    const int load = drawing.add("PQbus", "", "N", "D");
+    if (generator) drawing.add("PVbus", earthed, "D", "N");
+    const ComputedFault fault = network.fault("3ph");
+    const double U = generator ? E : 0;
+    EXPECT_COMPLEX(fault.elements.at(load).U[0], -U, 1e-6);
+    EXPECT_COMPLEX(fault.port(2 * breaker - 1)[0], U, 1e-6);
+    EXPECT_COMPLEX(fault.result.voltage_before(2 * breaker - 1), U, 1e-6);
+    EXPECT_COMPLEX(fault.elements.at(breaker).U[0], U - fault.port(2 * breaker)[0], 1e-6);
+  }
+}
+
 // A breaker in the middle of a feeder: its terminals lie between two elements only.
 TEST(ShortCircuit, TerminalsInsideAChainHaveTheirVoltage) {
   Drawing drawing;
@@ -183,6 +201,20 @@ TEST(ShortCircuit, ParallelLinesAreCoupled) {
                    1e-9);
     EXPECT_COMPLEX(fault.elements.at(2).U[0], fault.port(3)[0] - fault.port(4)[0], 1e-6);
   }
+}
+
+// Nothing says how two lines share a current when each induces in the other what it does in itself.
+TEST(ShortCircuit, SaysWhenItLeavesOutAnImpossibleCoupling) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", earthed, "A", "N");
+  drawing.add("Impedance", line_data + element("lineId", "1") + element("mutual0", "2;2;5"), "A",
+              "B");
+  drawing.add("Impedance", line_data + element("lineId", "2"), "A", "B");
+  const ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
+  EXPECT_COMPLEX(fault.result.Z0, Complex(0.3, 1) + Complex(2, 5) / 2.0, 1e-9);
+  EXPECT_EQ(fault.warnings, std::vector<std::string>{"couplage mutuel : matrice des impédances "
+                                                     "singulière, couplage ignoré"});
 }
 
 // What each kind of element is in the three sequences, beside a feeder of j1, j1 and j1 ohm at the
