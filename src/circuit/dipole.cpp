@@ -129,6 +129,12 @@ std::optional<int> Dipole::getBusIndex() const {
   return std::nullopt;
 }
 
+const Port* Dipole::shuntTerminal() const {
+  const bool in_on_neutral = portIn.numNode == 0;
+  if (in_on_neutral == (portOut.numNode == 0)) return nullptr;
+  return in_on_neutral ? &portOut : &portIn;
+}
+
 void Dipole::removeFromNetwork() {
   auto& components = network.networkComponents;
   const auto found = std::find(components.begin(), components.end(), this);

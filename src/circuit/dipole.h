@@ -139,6 +139,10 @@ class Dipole {
   /// Node of a bus dipole: that of its first terminal that is not on the neutral.
   std::optional<int> getBusIndex() const;
 
+  /// The terminal of a shunt that leads into the network, the other one being on the neutral; null
+  /// for every other element.
+  const Port* shuntTerminal() const;
+
   void removeFromNetwork();
 
  private:

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "base/texts.h"
 #include "circuit/equipment.h"
 #include "machines/dfig.h"
 
@@ -15,7 +14,7 @@ bool is_generator(const Dipole& dipole) {
 }
 
 std::string var_kind(const Dipole& dipole) {
-  const std::string kind(texts::trim(equipment::word(dipole, "derType")));
+  const std::string kind = equipment::trimmed_word(dipole, "derType");
   return kind == "statcom" || kind == "svc" ? kind : "";
 }
 

@@ -44,10 +44,6 @@ void petersen(Neutral& neutral, const Dipole& device, double c0, double omega,
   }
 }
 
-const Port& bus_terminal(const Dipole& device) {
-  return device.portIn.numNode.value_or(0) != 0 ? device.portIn : device.portOut;
-}
-
 void write_tags(Dipole& dipole, const Device& device) {
   dipole.out_tags["earth-in"] = device.In;
   dipole.out_tags["earth-v0"] = device.v0 / 1000;
@@ -66,8 +62,7 @@ bool is_earthing(const Dipole& dipole) {
 double total_c0(const Network& network) {
   double sum = 0;
   for (const Dipole* dipole : network.networkComponents) {
-    const bool to_neutral = (dipole->portIn.numNode == 0) != (dipole->portOut.numNode == 0);
-    if (dipole->kind() != Kind::Capacitor || !to_neutral) continue;
+    if (dipole->kind() != Kind::Capacitor || !dipole->shuntTerminal()) continue;
     sum +=
         dipole->extra.contains("C0") ? equipment::number(*dipole, "C0", 0) : dipole->C.value_or(0);
   }
@@ -101,9 +96,10 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
   for (Dipole* dipole : network.networkComponents) {
     if (!is_earthing(*dipole)) continue;
     if (devices.empty()) c0 = total_c0(network);
+    const Port* point = dipole->shuntTerminal();
     Device device{.name = equipment::label(*dipole, "MT"),
                   .neutral = neutral_impedance(*dipole, c0),
-                  .v0 = std::abs(fault.port_voltage(bus_terminal(*dipole).Id, 0))};
+                  .v0 = std::abs(fault.port_voltage((point ? *point : dipole->portIn).Id, 0))};
     if (const auto values = elements.find(dipole->Id); values != elements.end()) {
       device.In = std::abs(3.0 * values->second.Iseq[0]);
     }

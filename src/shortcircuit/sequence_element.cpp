@@ -101,10 +101,6 @@ void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
 
 }  // namespace
 
-bool is_shunt(const Dipole& dipole) {
-  return (dipole.portIn.numNode == 0) != (dipole.portOut.numNode == 0);
-}
-
 void prepare(Dipole& dipole, bool shunt, const Conditions& conditions) {
   if (earthing::is_earthing(dipole)) {
     dipole.setImpedance(earthing_device(dipole, conditions));

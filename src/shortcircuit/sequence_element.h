@@ -19,11 +19,9 @@ struct Conditions {
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
 
-/// An element between the neutral and another point of a network whose nodes have been found.
-bool is_shunt(const Dipole& dipole);
-
-/// Turns a dipole with its drawn values into what it is in a sequence, with its sources off. Which
-/// side of a transformer is earthed is left to the caller.
+/// Turns a dipole with its drawn values into what it is in a sequence, with its sources off; a
+/// shunt lies between the neutral and another point. Which side of a transformer is earthed is left
+/// to the caller.
 void prepare(Dipole& dipole, bool shunt, const Conditions& conditions);
 
 /// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The remarks are

@@ -32,10 +32,9 @@ bool is_source(const Dipole& dipole) {
 
 }  // namespace
 
-const Port* bus_terminal(const Dipole& dipole) {
-  const bool in_on_neutral = dipole.portIn.numNode == 0;
-  if (in_on_neutral == (dipole.portOut.numNode == 0)) return nullptr;
-  return in_on_neutral ? &dipole.portOut : &dipole.portIn;
+Complex potential(const Port& port, const NetworkState& state) {
+  const ElementState& element = state[port.owner().number];
+  return &port == &port.owner().portIn ? element.Vin : element.Vout;
 }
 
 SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
@@ -70,7 +69,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   fault_ = &stand_in(kinds::Resistor(network_, INF), *fault_port_, neutral);
   for (Dipole* dipole : dipoles) {
     Element element{.dipole = dipole,
-                    .shunt = bus_terminal(*dipole) != nullptr,
+                    .shunt = dipole->shuntTerminal() != nullptr,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     const std::string mode = equipment::text(*dipole, "zeroSequence");
@@ -115,12 +114,6 @@ Port* SequenceNetwork::find_port(std::int64_t id) const {
     const auto& joined = p.IdConnectedPorts;
     return std::find(joined.begin(), joined.end(), id) != joined.end();
   });
-}
-
-Complex SequenceNetwork::at_fault(const NetworkState& state) const {
-  const Dipole& dipole = fault_port_->owner();
-  const ElementState& element = state[dipole.number];
-  return fault_port_ == &dipole.portIn ? element.Vin : element.Vout;
 }
 
 void SequenceNetwork::restore(Element& element) const {
@@ -182,7 +175,7 @@ SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warn
   Potentials reached(2 * network_.networkComponents.size());
   if (!spread(*fault_port_, 1, reached)) return {Z_OPEN, {}};
   NetworkState state = read_state();
-  return {at_fault(state), std::move(state)};
+  return {potential(*fault_port_, state), std::move(state)};
 }
 
 // Gives every terminal that conducting elements join to the start its potential while no current
@@ -241,7 +234,7 @@ SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool 
   fault_->R = short_circuited ? 0 : INF;
   for (const Feed& feed : feeds) {
     const Element& converter = elements_[feed.converter];
-    const bool outwards = bus_terminal(*converter.dipole) == &converter.dipole->portOut;
+    const bool outwards = converter.dipole->shuntTerminal() == &converter.dipole->portOut;
     converter.beside->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
     converter.beside->phase = std::arg(feed.J);
   }

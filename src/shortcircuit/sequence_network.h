@@ -18,6 +18,9 @@ struct ElementState {
 /// The states of the drawn elements, in their order.
 using NetworkState = std::vector<ElementState>;
 
+/// The potential of a drawn terminal in a state of its network.
+Complex potential(const Port& port, const NetworkState& state);
+
 /// A drawn network with a fault in it, as one of its sequences sees it: every source is switched
 /// off.
 ///
@@ -34,8 +37,7 @@ class SequenceNetwork {
   std::size_t size() const { return elements_.size(); }
   Dipole& element(std::size_t k) const { return *elements_[k].dipole; }
 
-  /// The potential of the fault in a state.
-  Complex at_fault(const NetworkState& state) const;
+  const Port& fault_port() const { return *fault_port_; }
 
   /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
   /// elements without zero-sequence data.
@@ -95,6 +97,3 @@ class SequenceNetwork {
   Dipole* injection_ = nullptr;  ///< from the neutral into the fault
   Dipole* fault_ = nullptr;      ///< from the fault to the neutral
 };
-
-/// The terminal of an element that leads into the network, when the other one is on the neutral.
-const Port* bus_terminal(const Dipole& dipole);

@@ -32,7 +32,7 @@ std::vector<Converter> find_converters(const SequenceNetwork& network, double U_
       warnings.push_back(
           texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
                         {dipole.text()}));
-    } else if (!bus_terminal(dipole)) {
+    } else if (!dipole.shuntTerminal()) {
       warnings.push_back(
           texts::format("onduleur %s : aucune borne reliée au neutre, ignoré", {dipole.text()}));
     } else {
@@ -133,14 +133,11 @@ void Calculation::find_feeds() {
   const std::vector<Converter> found = find_converters(network_, fault_.U_grid, warnings_);
   result_.island = is_inf(result_.Z1) && !found.empty();
   for (const Converter& converter : found) {
-    const Dipole& dipole = network_.element(converter.element);
-    const auto at_bus = [&](const NetworkState& state) {
-      const ElementState& element = state[converter.element];
-      return bus_terminal(dipole) == &dipole.portIn ? element.Vin : element.Vout;
-    };
+    const Port& bus = *network_.element(converter.element).shuntTerminal();
     // Ideal transformers between fault and converter turn its voltage and its current alike.
-    const Complex ratio = result_.island ? at_bus(floating_[1]) : at_bus(before_[1]) / result_.E;
-    const Complex Zfj = result_.island ? 0 : at_bus(response_[1]);
+    const Complex ratio =
+        result_.island ? potential(bus, floating_[1]) : potential(bus, before_[1]) / result_.E;
+    const Complex Zfj = result_.island ? 0 : potential(bus, response_[1]);
     const bool joined = result_.island ? ratio != 0.0 : std::abs(Zfj) > 1e-9 * std::abs(result_.Z1);
     if (!joined) {
       warnings_.push_back(texts::format(
@@ -191,7 +188,7 @@ void Calculation::feed_converters() {
   }
   if (!result_.island) {
     add(before_[1], 1, fed.state);
-    result_.E_eq = network_.at_fault(before_[1]);
+    result_.E_eq = potential(network_.fault_port(), before_[1]);
     return;
   }
   warnings_.push_back(
@@ -254,8 +251,9 @@ void Calculation::find_currents() {
 // and their whole part of the network shifts by as much.
 void Calculation::displace_neutral() {
   if (!fault_.to_earth() || !is_inf(result_.Z0)) return;
-  Complex V1 = network_.at_fault(before_[1]);
-  if (!response_[1].empty()) V1 -= result_.I[1] * network_.at_fault(response_[1]);
+  const Port& fault = network_.fault_port();
+  Complex V1 = potential(fault, before_[1]);
+  if (!response_[1].empty()) V1 -= result_.I[1] * potential(fault, response_[1]);
   add(before_[0], fault_.type == "1ph" ? -V1 : V1, floating_[0]);
 }
 
@@ -273,11 +271,11 @@ void Calculation::keep_port_values(ShortCircuitResult::PortValues& values,
 ShortCircuitSolution Calculation::superpose() {
   keep_port_values(result_.port_E, before_[1]);
   keep_port_values(result_.port_shift, before_[0]);
+  std::array<NetworkState, 3> during = std::move(before_);
   for (int s = 0; s < 3; ++s) {
     keep_port_values(result_.port_v[s], response_[s]);
-    add(before_[s], -result_.I[s], response_[s]);
+    add(during[s], -result_.I[s], response_[s]);
   }
-  const std::array<NetworkState, 3>& during = before_;
 
   FaultValuesById elements;
   elements.reserve(network_.size());
