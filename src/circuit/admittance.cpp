@@ -46,7 +46,7 @@ void Network::stampAdmittances() {
   for (const Branch& branch : branches) {
     const Equivalent& equivalent = equivalents[branch.branchNumber];
     if (equivalent.open || equivalent.hasCurrentSource || equivalent.isIdeal() ||
-        branch.isSelfLoop() || coupled[branch.branchNumber]) {
+        (branch.isSelfLoop() && !equivalent.hasRatio) || coupled[branch.branchNumber]) {
       continue;
     }
     const int a = branch.nodeIn;

@@ -51,22 +51,36 @@ std::optional<int> Network::find_neutral() {
   if (networkNeutralPortId) {
     warnOnce(texts::format("port neutre %s introuvable", {std::to_string(*networkNeutralPortId)}));
   }
-  return guess_neutral();
+  neutral = guess_neutral();
+  if (neutral) junctions_[*neutral].is_node = true;
+  return neutral;
 }
 
-// Buses stand between their node and the neutral, so most of them meet there.
 std::optional<int> Network::guess_neutral() const {
-  std::optional<int> neutral;
-  int most = 1;
-  for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
-    int buses = 0;
-    for (const Port* port : ports_of(junctions_[k])) buses += port->owner().isBus();
-    if (buses > most) {
-      most = buses;
-      neutral = k;
+  const auto busiest = [&](int least, auto counts) {
+    std::optional<int> found;
+    for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
+      const auto ports = ports_of(junctions_[k]);
+      const int count = static_cast<int>(std::count_if(ports.begin(), ports.end(), counts));
+      if (count < least) continue;
+      least = count + 1;
+      found = k;
     }
-  }
-  return neutral;
+    return found;
+  };
+  // Buses stand between their node and the neutral, so most of them meet there.
+  const auto of_buses = busiest(2, [](const Port* port) { return port->owner().isBus(); });
+  if (of_buses) return of_buses;
+  // An ideal transformer refers the voltages of both its sides to one return, that of the sources.
+  const bool any_transformer =
+      std::any_of(networkComponents.begin(), networkComponents.end(),
+                  [](const Dipole* dipole) { return dipole_ratio(*dipole) != 1.0; });
+  if (!any_transformer) return std::nullopt;
+  return busiest(1, [&](const Port* port) {
+    const Dipole& source = port->owner();
+    return source.isVoltageSource() && port == &source.portIn &&
+           junctions_[port->junction_].size > 1;
+  });
 }
 
 // Follows a series chain from a terminal on a node, calls visit(dipole, sense) for each dipole, and

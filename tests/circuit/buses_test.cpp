@@ -67,6 +67,19 @@ TEST_F(SmallNetwork, BusShuntsAndPerUnitMatrix) {
   EXPECT_LT(std::abs(network.admittanceMatrixPU().at(node, node) - Complex(0, -2)), 1e-12);
 }
 
+// Both its sides stand on one bus: at 2:1 half the voltage lies across its impedance.
+TEST_F(SmallNetwork, TransformerClosedOnItsBusLoadsIt) {
+  const int node = *load.getBusIndex();
+  const Complex before = network.admittanceMatrix.at(node, node);
+  Dipole& loop = kinds::Impedance(network, {0, 1});
+  join({&load.portIn, &loop.portIn, &loop.portOut});
+  network.getAdmittanceMatrix();
+  EXPECT_EQ(network.admittanceMatrix.at(node, node), before);
+  loop.extra["tapRatio"] = 2.0;
+  network.getAdmittanceMatrix();
+  EXPECT_LT(std::abs(network.admittanceMatrix.at(node, node) - before - Complex(0, -0.25)), 1e-12);
+}
+
 TEST_F(SmallNetwork, ResultsGoBackToTheDipoles) {
   std::vector<double> P(4), Q(4), V(4), angV(4);
   const int slack_node = *slack.getBusIndex();

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <map>
+#include <random>
+
 #include "circuits.h"
 
 namespace {
@@ -28,15 +31,23 @@ TEST(LinearSolution, SourceFeedsTwoResistors) {
   EXPECT_COMPLEX(inner.portIn.V, 10.0);  // a terminal inside the chain has its potential too
 }
 
-// 230 V through a 2:1 transformer of 1 ohm on 10 ohm: 115 V drive 10.4545 A. A meter across any
-// element makes nodes but changes nothing. The common return of both sides is the reference.
+// 230 V through a 2:1 transformer of 1 ohm on 10 ohm: 115 V drive 10.4545 A, whichever element is
+// drawn first. A meter across any element makes nodes but changes nothing.
 TEST(LinearSolution, TransformerInSeriesWithItsSource) {
-  for (const char* meter : {"none", "load", "source", "transformer"}) {
+  for (const char* drawing : {"sTL none", "sTL load", "sTL source", "sTL transformer", "LTs none",
+                              "LTs load", "LTs source", "LTs transformer", "TLs none"}) {
+    const std::string_view order(drawing, 3);
+    const std::string_view meter(drawing + 4);
     Network network;
-    Dipole& source = kinds::ACvoltageSource(network, 230, 50);
-    Dipole& transformer = kinds::Resistor(network, 1);
+    std::map<char, Dipole*> drawn;
+    for (const char element : order) {
+      drawn[element] = element == 's' ? &kinds::ACvoltageSource(network, 230, 50)
+                                      : &kinds::Resistor(network, element == 'T' ? 1 : 10);
+    }
+    Dipole& source = *drawn['s'];
+    Dipole& transformer = *drawn['T'];
     transformer.extra["tapRatio"] = 2.0;
-    Dipole& load = kinds::Resistor(network, 10);
+    Dipole& load = *drawn['L'];
     join({&source.portOut, &transformer.portIn});
     join({&transformer.portOut, &load.portIn});
     join({&load.portOut, &source.portIn});
@@ -45,18 +56,14 @@ TEST(LinearSolution, TransformerInSeriesWithItsSource) {
       dipole.portIn.connect(voltmeter.portIn);
       dipole.portOut.connect(voltmeter.portOut);
     };
-    if (*meter == 'l') across(load);
-    if (*meter == 's') across(source);
-    if (*meter == 't') {
-      across(transformer);
-      source.portIn.Id = 1;
-      network.networkNeutralPortId = 1;
-    }
+    if (meter == "load") across(load);
+    if (meter == "source") across(source);
+    if (meter == "transformer") across(transformer);
     ASSERT_TRUE(network.potentials());
-    EXPECT_COMPLEX(load.U, 1150.0 / 11) << meter;
-    EXPECT_COMPLEX(source.I, 57.5 / 11) << meter;
-    EXPECT_COMPLEX(transformer.I, 115.0 / 11) << meter;
-    EXPECT_COMPLEX(load.portIn.V, 1150.0 / 11) << meter;
+    EXPECT_COMPLEX(load.U, 1150.0 / 11) << drawing;
+    EXPECT_COMPLEX(source.I, 57.5 / 11) << drawing;
+    EXPECT_COMPLEX(transformer.I, 115.0 / 11) << drawing;
+    EXPECT_COMPLEX(load.portIn.V, 1150.0 / 11) << drawing;
   }
 }
 
@@ -95,6 +102,49 @@ TEST(LinearSolution, TransformerOfZeroImpedanceKeepsItsRatio) {
   // Power is the same on both sides.
   const Complex entering = source.I - shunt.I;
   EXPECT_COMPLEX(100.0 * std::conj(entering), 500.0);
+}
+
+// Whatever is drawn, every element obeys its own law between its terminals, and no current gets
+// lost where they meet, except at 0 V: the return of the transformers.
+TEST(LinearSolution, RandomCircuitsObeyKirchhoff) {
+  std::mt19937 random(3);
+  const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
+  int solved = 0;
+  for (int round = 0; round < 2000; ++round) {
+    Network network;
+    const int size = 2 + below(12);
+    std::vector<Port*> points(1 + below(size), nullptr);
+    for (int k = 0; k < size; ++k) {
+      Dipole& dipole = below(4) == 0 ? kinds::ACvoltageSource(network, 1 + below(100), 50, below(6))
+                                     : kinds::Resistor(network);
+      dipole.setImpedance(Complex(1 + below(50), below(100) - 50));
+      if (below(3) == 0) dipole.extra["tapRatio"] = 0.5 + below(4);
+      if (below(3) == 0) dipole.extra["phaseShift"] = 30.0 * below(12);
+      for (Port* port : {&dipole.portIn, &dipole.portOut}) {
+        Port*& point = points[below(static_cast<int>(points.size()))];
+        point ? point->connect(*port) : void(point = port);
+      }
+    }
+    if (!network.potentials()) continue;
+    ++solved;
+    for (const Dipole* dipole : network.networkComponents) {
+      const auto joined = [&](const Port& port) { return network.portsAt(port).size() > 1; };
+      if (!joined(dipole->portIn) && !joined(dipole->portOut)) continue;  // all its values are 0
+      const Complex U = dipole->portIn.V / dipole_ratio(*dipole) - dipole->portOut.V;
+      const Complex E = dipole->isVoltageSource() ? dipole->Ephasor() : 0;
+      ASSERT_LT(std::abs(U - dipole->U), 1e-6) << "round " << round;
+      ASSERT_LT(std::abs(U + E - dipole->Z() * dipole->I), 1e-6) << "round " << round;
+      Complex leaving;
+      for (const Port* port : network.portsAt(dipole->portIn)) {
+        const Dipole& other = port->owner();
+        leaving += port == &other.portIn ? other.I / std::conj(dipole_ratio(other)) : -other.I;
+      }
+      if (std::abs(dipole->portIn.V) > 1e-6) {
+        ASSERT_LT(std::abs(leaving), 1e-6) << "round " << round;
+      }
+    }
+  }
+  EXPECT_GT(solved, 1900);
 }
 
 TEST(LinearSolution, IslandsFloatOnTheirLowestNode) {
