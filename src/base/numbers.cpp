@@ -38,7 +38,7 @@ double out_of_range(std::string_view text) {
 }
 
 std::optional<double> special_value(std::string_view text) {
-  const std::string word = texts::lower(text);
+  const std::string word = texts::lower(text.substr(0, 9));  // one letter more than they have
   if (word == "inf" || word == "infinity") return std::numeric_limits<double>::infinity();
   if (word == "nan") return std::numeric_limits<double>::quiet_NaN();
   return std::nullopt;

@@ -6,23 +6,44 @@
 namespace texts {
 namespace {
 
+// How many bytes at the start belong to one character: all of them, or as many as fit to one that
+// is cut off or spoilt. 0 for a byte that starts no character.
+struct Start {
+  std::size_t good;
+  bool whole;
+};
+
+Start character_start(std::string_view text) {
+  const auto byte = [&](std::size_t k) { return static_cast<std::uint8_t>(text[k]); };
+  const std::uint8_t first = byte(0);
+  if (first < 0x80) return {1, true};
+  if (first < 0xC2 || first > 0xF4) return {0, false};
+  const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  // No overlong forms, no surrogates, nothing beyond U+10FFFF.
+  std::uint8_t lowest = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
+  std::uint8_t highest = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
+  std::size_t good = 1;
+  while (good < length && good < text.size() && byte(good) >= lowest && byte(good) <= highest) {
+    lowest = 0x80;
+    highest = 0xBF;
+    ++good;
+  }
+  return {good, good == length};
+}
+
 struct Letter {
   char32_t code;
   std::size_t length;  // in bytes; 0 where the bytes are not UTF-8
 };
 
 Letter decode(std::string_view text) {
-  const auto byte = [&](std::size_t k) { return static_cast<std::uint8_t>(text[k]); };
-  const std::uint8_t first = byte(0);
+  const auto first = static_cast<std::uint8_t>(text[0]);
   if (first < 0x80) return {first, 1};
-  const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC2 ? 2 : 0;
-  if (length == 0 || length > text.size()) return {0, 0};
-  char32_t code = first & (0x7F >> length);
-  for (std::size_t k = 1; k < length; ++k) {
-    if ((byte(k) & 0xC0) != 0x80) return {0, 0};
-    code = code << 6 | (byte(k) & 0x3F);
-  }
-  return {code, length};
+  const Start start = character_start(text);
+  if (!start.whole) return {0, 0};
+  char32_t code = first & (0x7F >> start.good);
+  for (std::size_t k = 1; k < start.good; ++k) code = code << 6 | (text[k] & 0x3F);
+  return {code, start.good};
 }
 
 bool is_space(char32_t code) {
@@ -48,31 +69,6 @@ char32_t lower_letter(char32_t code) {
   if (odd_is_lower && code % 2 == 0 && code != 0x130) return code + 1;
   if (even_is_lower && code % 2 == 1) return code + 1;
   return code;
-}
-
-// How many bytes at the start belong to one character: all of them, or as many as fit to one that
-// is cut off or spoilt. 0 for a byte that starts no character.
-struct Start {
-  std::size_t good;
-  bool whole;
-};
-
-Start character_start(std::string_view text) {
-  const auto byte = [&](std::size_t k) { return static_cast<std::uint8_t>(text[k]); };
-  const std::uint8_t first = byte(0);
-  if (first < 0x80) return {1, true};
-  if (first < 0xC2 || first > 0xF4) return {0, false};
-  const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
-  // No overlong forms, no surrogates, nothing beyond U+10FFFF.
-  std::uint8_t lowest = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
-  std::uint8_t highest = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
-  std::size_t good = 1;
-  while (good < length && good < text.size() && byte(good) >= lowest && byte(good) <= highest) {
-    lowest = 0x80;
-    highest = 0xBF;
-    ++good;
-  }
-  return {good, good == length};
 }
 
 // The letter whose lower case this one is; the cases stand at these distances.
@@ -110,6 +106,21 @@ bool has_space(std::string_view text) {
     k += letter.length > 0 ? letter.length : 1;
   }
   return false;
+}
+
+std::string_view take_word(std::string_view& text, char separator) {
+  // Bytes of what lies between two words, at the place.
+  const auto gap = [&](std::size_t place) -> std::size_t {
+    if (text[place] == separator) return 1;
+    const Letter letter = decode(text.substr(place));
+    return letter.length > 0 && is_space(letter.code) ? letter.length : 0;
+  };
+  while (!text.empty() && gap(0) > 0) text.remove_prefix(gap(0));
+  std::size_t end = 0;
+  while (end < text.size() && gap(end) == 0) ++end;
+  const std::string_view word = text.substr(0, end);
+  text.remove_prefix(end);
+  return word;
 }
 
 std::string valid_utf8(std::string text) {

@@ -13,6 +13,10 @@ std::string_view trim(std::string_view text);
 /// Whether there is white space anywhere in the text.
 bool has_space(std::string_view text);
 
+/// Takes the next word off the front; white space and separators, any number of them, stand between
+/// words. Empty when there is none left.
+std::string_view take_word(std::string_view& text, char separator);
+
 /// The text with the replacement character U+FFFD for whatever is not UTF-8.
 std::string valid_utf8(std::string text);
 

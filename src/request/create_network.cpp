@@ -30,7 +30,7 @@ void resistance_and_reactance(Dipole& dipole, const Value& value) {
   if (const auto* list = value.get_if<Value::Numbers>(); list && list->size() >= 2) {
     dipole.R = (*list)[0];
     dipole.Xs = (*list)[1];
-  } else if (!value.get_if<std::string>()) {
+  } else if (const auto* text = value.get_if<std::string>(); !text || text->size() < 2) {
     throw type_error("R_X doit être une paire de nombres");
   }
 }

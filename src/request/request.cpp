@@ -36,10 +36,9 @@ Value convert_list(std::string_view tag, std::string_view text) {
   const auto invalid = [](std::string_view item) {
     return value_error("nombre illisible : '" + std::string(item) + "'");
   };
-  constexpr std::string_view separators = ", \t\r\n\f\v";
-  for (std::size_t start = text.find_first_not_of(separators); start != std::string_view::npos;) {
-    const std::size_t end = std::min(text.find_first_of(separators, start), text.size());
-    const std::string_view item = text.substr(start, end - start);
+  while (true) {
+    const std::string_view item = texts::take_word(text, ',');
+    if (item.empty()) break;
     if (identifiers) {
       const auto integer = numbers::parse_integer(item);
       if (!integer) throw invalid(item);
@@ -49,7 +48,6 @@ Value convert_list(std::string_view tag, std::string_view text) {
       if (!real) throw invalid(item);
       reals.push_back(*real);
     }
-    start = text.find_first_not_of(separators, end);
   }
   if (identifiers) return integers;
   return reals;
@@ -70,7 +68,8 @@ std::optional<double> Request::header_number(std::string_view tag) const {
   const Value value = header(tag);
   if (value.empty()) return std::nullopt;
   const auto number = value.number();
-  if (!number || std::isnan(*number)) throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
+  if (!number || std::isnan(*number))
+    throw value_error(std::string(tag) + " illisible : '" + value.text() + "'");
   return *number == 0 ? std::nullopt : number;
 }
 

@@ -32,6 +32,7 @@ TEST(Convert, TypesTheTextByItsElement) {
       {"V", "[1,,2]", Value::Numbers{1, 2}},
       {"V", "[[1,2 3]]", Value::Numbers{1, 2, 3}},
       {"V", "[ ]", Value::Numbers{}},
+      {"V", "[1\u00a02\u202f]", Value::Numbers{1, 2}},
       {"x", "TRUE", true},
       {"x", "falsetto", "falsetto"},
       {"x", "7.96E-5", 7.96e-5},
@@ -133,6 +134,8 @@ TEST(CreateNetwork, RefusesWhatItCannotBuild) {
        "le dipole  doit avoir 2 ports (0 trouvés)"},
       {"<dipoles>" + dipole("Resistor", "", port(1, "2") + port(2, "")) + "</dipoles>",
        ErrorKind::other, "IdConnectedPorts doit être une liste"},
+      {"<dipoles>" + dipole("Impedance", "<R_X/>", "<port/><port/>") + "</dipoles>",
+       ErrorKind::other, "R_X doit être une paire de nombres"},
   };
   for (const Case& c : cases) {
     Network network;
