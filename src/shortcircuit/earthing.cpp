@@ -59,14 +59,9 @@ bool is_earthing(const Dipole& dipole) {
   return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "earthing";
 }
 
-double total_c0(const Network& network) {
-  double sum = 0;
-  for (const Dipole* dipole : network.networkComponents) {
-    if (dipole->kind() != Kind::Capacitor || !dipole->shuntTerminal()) continue;
-    sum +=
-        dipole->extra.contains("C0") ? equipment::number(*dipole, "C0", 0) : dipole->C.value_or(0);
-  }
-  return sum;
+const Port& location(const Dipole& device) {
+  const Port* terminal = device.shuntTerminal();
+  return terminal ? *terminal : device.portIn;
 }
 
 Neutral neutral_impedance(const Dipole& device, double c0) {
@@ -92,14 +87,12 @@ Neutral neutral_impedance(const Dipole& device, double c0) {
 std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
                              const FaultValuesById& elements) {
   std::vector<Device> devices;
-  double c0 = 0;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_earthing(*dipole)) continue;
-    if (devices.empty()) c0 = total_c0(network);
-    const Port* point = dipole->shuntTerminal();
+    const auto c0 = fault.c0.find(dipole->Id);
     Device device{.name = equipment::label(*dipole, "MT"),
-                  .neutral = neutral_impedance(*dipole, c0),
-                  .v0 = std::abs(fault.port_voltage((point ? *point : dipole->portIn).Id, 0))};
+                  .neutral = neutral_impedance(*dipole, c0 == fault.c0.end() ? 0 : c0->second),
+                  .v0 = std::abs(fault.port_voltage(location(*dipole).Id, 0))};
     if (const auto values = elements.find(dipole->Id); values != elements.end()) {
       device.In = std::abs(3.0 * values->second.Iseq[0]);
     }

@@ -14,11 +14,10 @@ namespace earthing {
 /// A load bus whose `derType` is "earthing", drawn between a point and the neutral.
 bool is_earthing(const Dipole& dipole);
 
-/// Zero-sequence capacitance of a network whose nodes have been found: that of its capacitors to
-/// the neutral, F.
-double total_c0(const Network& network);
+/// The terminal whose neutral a device earths.
+const Port& location(const Dipole& device);
 
-/// What a device is, in a network of a given capacitance to earth.
+/// What a device is, in a network with the capacitance c0 to earth, F.
 struct Neutral {
   std::string mode;
   double ic = 0;                    ///< capacitive earth-fault current of the network, A

@@ -48,6 +48,9 @@ struct ShortCircuitResult {
   std::vector<ConverterContribution> converters;
   bool island = false;  ///< converters alone feed the fault
 
+  /// Capacitance to earth around each neutral-earthing device, F, by the Id of the device
+  std::unordered_map<std::int64_t, double> c0;
+
   std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
   PortValues port_rest;              ///< E as ideal transformers pass it on, without any current, V
   PortValues port_E;  ///< potentials before the fault, with what converters add, V phase to neutral

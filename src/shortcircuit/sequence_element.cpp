@@ -9,7 +9,6 @@
 #include "machines/dfig.h"
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
-#include "shortcircuit/earthing.h"
 
 namespace sequence_element {
 namespace {
@@ -24,13 +23,6 @@ Complex impedance(const Dipole& dipole, std::string_view R, std::string_view X) 
 
 bool is_true(const Dipole& dipole, std::string_view key) {
   return equipment::word(dipole, key) == "true";
-}
-
-Complex earthing_device(const Dipole& dipole, const Conditions& conditions) {
-  if (conditions.sequence != 0) return Z_OPEN;
-  const auto neutral = earthing::neutral_impedance(dipole, conditions.c0);
-  if (!neutral.error.empty()) conditions.warnings.push_back(dipole.text() + " : " + neutral.error);
-  return neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN;
 }
 
 Complex crowbar(Dipole& dipole, const Conditions& conditions) {
@@ -102,9 +94,7 @@ void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
 }  // namespace
 
 void prepare(Dipole& dipole, bool shunt, const Conditions& conditions) {
-  if (earthing::is_earthing(dipole)) {
-    dipole.setImpedance(earthing_device(dipole, conditions));
-  } else if (converters::is_generator(dipole)) {
+  if (converters::is_generator(dipole)) {
     dipole.setImpedance(generator(dipole, conditions));
   } else if (induction::is_machine(dipole)) {
     dipole.setImpedance(motor(dipole, conditions));

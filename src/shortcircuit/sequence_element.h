@@ -14,14 +14,13 @@ struct Conditions {
   int sequence = 1;
   bool minimum = false;  ///< the smallest short-circuit current is wanted
   double cmax = 1.1;     ///< voltage factor of the largest one
-  double c0 = 0;         ///< capacitance of the network to earth, F
   std::vector<std::string>& warnings;
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
 
 /// Turns a dipole with its drawn values into what it is in a sequence, with its sources off; a
 /// shunt lies between the neutral and another point. Which side of a transformer is earthed is left
-/// to the caller.
+/// to the caller, and so are the devices that earth a neutral: they are open.
 void prepare(Dipole& dipole, bool shunt, const Conditions& conditions);
 
 /// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The remarks are

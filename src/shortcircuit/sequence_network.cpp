@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/groups.h"
 #include "base/texts.h"
 #include "circuit/branch.h"
 #include "circuit/equipment.h"
@@ -62,7 +63,6 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
     throw ShortCircuitError("le point de court-circuit est sur le neutre");
   }
 
-  c0_ = earthing::total_c0(network_);
   const std::vector<Dipole*> dipoles = network_.networkComponents;
   Port& neutral = *network_.nodes.front();
   injection_ = &stand_in(kinds::ACcurrentSource(network_), neutral, *fault_port_);
@@ -132,7 +132,6 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
   const sequence_element::Conditions conditions{.sequence = sequence,
                                                 .minimum = minimum_,
                                                 .cmax = cmax_,
-                                                .c0 = c0_,
                                                 .warnings = warnings,
                                                 .missing0 = missing0};
   for (Element& element : elements_) {
@@ -149,7 +148,42 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
     }
   }
   network_.mutualResolver = nullptr;
-  if (sequence == 0) mutual::enable(network_, warnings);
+  if (sequence != 0) return;
+  earth_neutrals(warnings);
+  mutual::enable(network_, warnings);
+}
+
+// A Petersen coil tunes itself to the capacitors that are connected with it: not to those behind an
+// open switch or a winding that keeps the zero sequence out.
+void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
+  std::vector<Dipole*> devices;
+  for (const Element& element : elements_) {
+    if (earthing::is_earthing(*element.dipole)) devices.push_back(element.dipole);
+  }
+  if (devices.empty()) return;
+
+  Groups parts(2 * static_cast<int>(network_.networkComponents.size()));
+  const auto part = [&](const Port& port) { return parts.of(static_cast<int>(place(port))); };
+  for (const Element& element : elements_) {
+    const Dipole& dipole = *element.dipole;
+    for (const Port* port : {&dipole.portIn, &dipole.portOut}) {
+      parts.join(part(*port), part(*network_.portsAt(*port).front()));
+    }
+    const bool to_neutral = dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
+    if (!to_neutral && !is_inf(dipole.Z())) parts.join(part(dipole.portIn), part(dipole.portOut));
+  }
+  std::vector<double> c0(2 * network_.networkComponents.size());
+  for (const Element& element : elements_) {
+    const Dipole& dipole = *element.dipole;
+    if (dipole.kind() != Kind::Capacitor || !element.shunt) continue;
+    c0[part(*dipole.shuntTerminal())] += dipole.C.value_or(0);
+  }
+  for (Dipole* device : devices) {
+    c0_[device->Id] = c0[part(earthing::location(*device))];
+    const auto neutral = earthing::neutral_impedance(*device, c0_[device->Id]);
+    if (!neutral.error.empty()) warnings.push_back(device->text() + " : " + neutral.error);
+    device->setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
+  }
 }
 
 void SequenceNetwork::solve(const std::string& name) {

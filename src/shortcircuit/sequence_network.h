@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "circuit/network.h"
@@ -42,6 +43,10 @@ class SequenceNetwork {
   /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
   /// elements without zero-sequence data.
   void become(int sequence, std::vector<std::string>& warnings, std::vector<std::string>& missing0);
+
+  /// Capacitance to earth around each neutral-earthing device, F, by the Id of the device. Found
+  /// with the zero sequence.
+  const std::unordered_map<std::int64_t, double>& c0() const { return c0_; }
 
   struct Response {
     Complex Z;  ///< seen from the fault, ohm; infinite without a way from there to the neutral
@@ -83,6 +88,7 @@ class SequenceNetwork {
   Dipole& stand_in(Dipole& dipole, Port& in, Port& out);
   Port* find_port(std::int64_t id) const;
   void restore(Element& element) const;
+  void earth_neutrals(std::vector<std::string>& warnings);
   bool spread(const Port& start, Complex potential, Potentials& potentials) const;
   void solve(const std::string& name);
   NetworkState read_state() const;
@@ -92,7 +98,7 @@ class SequenceNetwork {
   int sequence_ = 1;
   bool minimum_;
   double cmax_;
-  double c0_ = 0;
+  std::unordered_map<std::int64_t, double> c0_;
   Port* fault_port_ = nullptr;
   Dipole* injection_ = nullptr;  ///< from the neutral into the fault
   Dipole* fault_ = nullptr;      ///< from the fault to the neutral

@@ -125,6 +125,7 @@ void Calculation::find_impedances() {
     }
     if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
   }
+  result_.c0 = network_.c0();
 }
 
 // Every converter's current raises the voltage of the fault in phase with E. Where no other source

@@ -70,6 +70,23 @@ TEST(Earthing, PetersenCoilCompensatesAnEarthFault) {
   EXPECT_NEAR(isolated.result.Ik, 1.1 * ic, 1e-2);
 }
 
+// Cables behind an open switch or a delta winding are no business of a coil.
+TEST(Earthing, CoilIsTunedToItsOwnNetwork) {
+  EarthedBus bus(mode("petersen") + element("earthDetune", "0"));
+  Drawing& drawing = bus.drawing;
+  drawing.add("Switch", element("state", "open"), "A", "B");
+  drawing.add("Capacitor", element("C", "5e-6"), "N", "B");
+  drawing.add("Impedance", element("R_X", "[0, 1]") + element("zeroSequence", "groundOut"), "A",
+              "C");
+  drawing.add("Capacitor", element("C", "5e-6"), "C", "N");
+  drawing.add("Impedance", element("R_X", "[0, 0.1]") + element("X0", "0.3"), "A", "D");
+  drawing.add("Capacitor", element("C", "1e-6"), "D", "N");
+  ComputedFault fault(drawing, "1ph", drawing.port_on("D"));
+  const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+  EXPECT_NEAR(devices[0].neutral.ic, 2 * ic, 1e-9);
+  EXPECT_NEAR(fault.result.Ik, 1.1 * 0.03 * 2 * ic, 1e-2);
+}
+
 TEST(Earthing, CoilWithoutCapacitance) {
   ComputedFault fault(EarthedBus(mode("petersen"), false).drawing, "3ph", 1);
   EXPECT_EQ(fault.warnings,
