@@ -9,17 +9,13 @@
 
 namespace converters {
 
-bool is_generator(const Dipole& dipole) {
-  return dipole.kind() == Kind::PVbus || dipole.kind() == Kind::SlackBus;
-}
-
 std::string var_kind(const Dipole& dipole) {
   const std::string kind = equipment::trimmed_word(dipole, "derType");
   return kind == "statcom" || kind == "svc" ? kind : "";
 }
 
 bool is_current_source(const Dipole& dipole) {
-  if (!is_generator(dipole)) return false;
+  if (!dipole.holdsVoltage()) return false;
   if (dfig::is_dfig(dipole)) {
     const std::string mode = equipment::word(dipole, "dfScMode");
     return mode == "converter" || mode == "currentsource";

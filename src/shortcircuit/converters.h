@@ -7,9 +7,6 @@
 /// Sources behind a converter feed a fault with a limited current and not through an impedance.
 namespace converters {
 
-/// A generator: a bus of the kinds PV or slack.
-bool is_generator(const Dipole& dipole);
-
 /// "statcom" or "svc" for such a device, else the empty text.
 std::string var_kind(const Dipole& dipole);
 

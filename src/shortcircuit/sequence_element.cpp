@@ -94,7 +94,7 @@ void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
 }  // namespace
 
 void prepare(Dipole& dipole, bool shunt, const Conditions& conditions) {
-  if (converters::is_generator(dipole)) {
+  if (dipole.holdsVoltage()) {
     dipole.setImpedance(generator(dipole, conditions));
   } else if (induction::is_machine(dipole)) {
     dipole.setImpedance(motor(dipole, conditions));

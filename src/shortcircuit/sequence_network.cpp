@@ -27,7 +27,7 @@ Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
 
 // Whether an element can hold a part of the network at its voltage.
 bool is_source(const Dipole& dipole) {
-  return (converters::is_generator(dipole) && converters::var_kind(dipole) != "svc") ||
+  return (dipole.holdsVoltage() && converters::var_kind(dipole) != "svc") ||
          dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
