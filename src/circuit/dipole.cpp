@@ -140,4 +140,6 @@ void Dipole::removeFromNetwork() {
   const auto found = std::find(components.begin(), components.end(), this);
   if (found == components.end()) throw value_error("dipole is not in its network");
   components.erase(found);
+  portIn.disconnect();
+  portOut.disconnect();
 }

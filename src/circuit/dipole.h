@@ -143,6 +143,7 @@ class Dipole {
   /// for every other element.
   const Port* shuntTerminal() const;
 
+  /// Takes the dipole out of its network's components and junctions.
   void removeFromNetwork();
 
  private:

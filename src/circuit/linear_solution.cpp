@@ -188,7 +188,7 @@ bool Network::solvePotentials() {
   for (const Branch& branch : branches) {
     if (found_by[branch.branchNumber] == by_group) continue;
     const Equivalent& equivalent = equivalents[branch.branchNumber];
-    // A loop on one node takes nothing from it, unless a transformer changes the current on the way.
+    // A loop takes nothing from its node, unless a transformer changes the current on the way.
     if (branch.isSelfLoop() && (!equivalent.hasRatio || equivalent.isIdeal())) continue;
     if (equivalent.isIdeal()) {
       found_by[branch.branchNumber] = add_ideal_branch(equations, branch, equivalent);

@@ -108,8 +108,10 @@ TEST(Dipole, LeavesItsNetworkOnce) {
   Network network;
   Dipole& first = kinds::Resistor(network);
   Dipole& second = kinds::Resistor(network);
+  join({&second.portIn, &first.portOut});
   first.removeFromNetwork();
   EXPECT_EQ(network.networkComponents, std::vector<Dipole*>{&second});
+  EXPECT_TRUE(second.portIn.connectedPorts().empty());
   EXPECT_THROW(first.removeFromNetwork(), Error);
 }
 
