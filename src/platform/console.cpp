@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <string>
 
@@ -13,6 +14,8 @@ namespace {
 
 // How long a line waits for a reader that has fallen behind.
 constexpr int patience_ms = 100;
+// With the line's end, what a pipe that has room takes at once and in one piece.
+constexpr std::size_t longest = PIPE_BUF - 1;
 
 std::string without_control_characters(std::string_view line) {
   std::string clean(line);
@@ -28,7 +31,7 @@ std::string without_control_characters(std::string_view line) {
 }
 
 void write_line(int descriptor, std::string_view line) {
-  const std::string text = without_control_characters(line) + '\n';
+  const std::string text = without_control_characters(line.substr(0, longest)) + '\n';
   std::string_view rest = text;
   while (!rest.empty()) {
     pollfd console{descriptor, POLLOUT, 0};

@@ -3,8 +3,9 @@
 #include <string_view>
 
 /// The lines that the program writes for its operator. Each goes out whole and at once. Control
-/// characters become blanks, so that a text from outside can't forge a line. A console that was
-/// closed or that nobody reads holds up nothing; its lines are lost.
+/// characters become blanks, so that a text from outside can't forge a line, and what lies beyond 4
+/// kB is cut off. A console that was closed or that nobody reads holds up nothing; its lines are
+/// lost.
 namespace console {
 
 /// To be called first in `main`. A reader that has gone is then an error of the writing, not the

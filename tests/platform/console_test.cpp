@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <climits>
 #include <string>
 
 namespace {
@@ -32,6 +33,13 @@ TEST_F(ConsoleTest, NobodyForgesALine) {
   std::array<char, 200> text;
   const ssize_t size = read(pipe_[0], text.data(), text.size());
   EXPECT_EQ(std::string(text.data(), size), "requête de A  accès refusé  [2J    é\n");
+}
+
+TEST_F(ConsoleTest, ALongLineIsCutToWhatAPipeTakesAtOnce) {
+  console::print(std::string(20'000, 'x'));
+  std::array<char, 20'001> text;
+  EXPECT_EQ(read(pipe_[0], text.data(), text.size()), PIPE_BUF);
+  EXPECT_EQ(text[PIPE_BUF - 1], '\n');
 }
 
 TEST_F(ConsoleTest, AFullOrClosedConsoleHoldsUpNothing) {
