@@ -8,18 +8,17 @@
 
 QuendrixServer::~QuendrixServer() {
   std::unique_lock lock(mutex_);
-  ended_.wait(lock, [&] { return open_ == 0; });
+  ended_.wait(lock, [&] { return running_ == 0; });
 }
 
 void QuendrixServer::serve() {
+  begin();
   while (auto client = listener_.accept()) start(std::move(*client));
+  end();
 }
 
 void QuendrixServer::start(Listener::Client client) {
-  {
-    const std::scoped_lock lock(mutex_);
-    ++open_;
-  }
+  begin();
   // The thread takes the client out of this place once it runs.
   auto place = std::make_shared<Listener::Client>(std::move(client));
   for (;;) {
@@ -44,12 +43,21 @@ void QuendrixServer::converse(Listener::Client client) noexcept {
   } catch (const std::exception& failure) {
     console::report(who + " : " + failure.what());
   }
+  end();
+}
+
+void QuendrixServer::begin() {
   const std::scoped_lock lock(mutex_);
-  --open_;
+  ++running_;
+}
+
+void QuendrixServer::end() {
+  const std::scoped_lock lock(mutex_);
+  --running_;
   ended_.notify_all();
 }
 
 bool QuendrixServer::finish(double seconds) {
   std::unique_lock lock(mutex_);
-  return ended_.wait_until(lock, Deadline(seconds).moment(), [&] { return open_ == 0; });
+  return ended_.wait_until(lock, Deadline(seconds).moment(), [&] { return running_ == 0; });
 }

@@ -14,7 +14,7 @@ class QuendrixServer {
  public:
   /// Listens from now on; clients are served once `serve` runs.
   QuendrixServer(const std::string& host, int port) : listener_(host, port) {}
-  /// Waits for the connections that are still open.
+  /// Waits as `finish` does, without limit.
   ~QuendrixServer();
 
   std::optional<TlsContext> tls;  ///< none for plain TCP
@@ -27,15 +27,17 @@ class QuendrixServer {
   /// For use by any thread.
   void stop() { listener_.stop(); }
 
-  /// Waits until every connection has ended; false when the time is up.
+  /// Waits until `serve` and every connection have ended; false when the time is up.
   bool finish(double seconds);
 
  private:
   void start(Listener::Client client);
   void converse(Listener::Client client) noexcept;
+  void begin();
+  void end();
 
   Listener listener_;
   std::mutex mutex_;
   std::condition_variable ended_;
-  int open_ = 0;  // connections, guarded by the mutex
+  int running_ = 0;  // connections, and `serve`; guarded by the mutex
 };

@@ -38,7 +38,6 @@ std::string banner(const Options& options, int port, int workers) {
 int run_server(const Options& options) {
   const int cores = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
   const int workers = options.workers.value_or(cores);
-  signals::hold_stops();
 
   QuendrixServer server(options.host, options.port);
   if (!options.tls_cert.empty()) {
@@ -50,6 +49,8 @@ int run_server(const Options& options) {
   }
   // Before any process is started that would inherit it.
   server.service.session_token = secrets::take_from_environment("QNDX_SESSION_TOKEN");
+  // Until here a stop simply ends the program, even while it asks for the private key's password.
+  signals::hold_stops();
   std::unique_ptr<WorkerPool> pool;
   if (workers > 0) {
     memory::give_back();
@@ -66,11 +67,11 @@ int run_server(const Options& options) {
   std::thread watch([&] {
     status = signals::wait_for_stop();
     server.stop();
+    if (pool) pool->close();
+    // A calculation in a thread can't be stopped, and a client may be silent: they end with us.
+    if (!server.finish(farewell_seconds)) std::_Exit(status);
   });
   server.serve();
   watch.join();
-  if (pool) pool->close();
-  // A calculation in a thread can't be stopped, and a client may be silent: they end with us.
-  if (!server.finish(farewell_seconds)) std::_Exit(status);
   return status;
 }

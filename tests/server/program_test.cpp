@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
+#include <vector>
 
 #include "client.h"
 #include "folder.h"
@@ -91,6 +95,34 @@ TEST(Program, ServesUntilItIsStopped) {
     program.rest();
     EXPECT_EQ(program.end(), c.status);
   }
+}
+
+TEST(Program, StopsAlthoughItsClientsHoldEveryDescriptor) {
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit few{20, before.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1");
+  setrlimit(RLIMIT_NOFILE, &before);
+  const int port = port_in(program.line());
+  std::vector<Client> clients;
+  for (int k = 0; k < 20; ++k) clients.emplace_back(port);
+  EXPECT_TRUE(program.line().starts_with("accept: "));
+  program.signal(SIGINT);
+  program.rest();
+  EXPECT_EQ(program.end(), 130);
+}
+
+TEST(Program, CanBeStoppedWhileItWaitsForItsPrivateKey) {
+  const Folder folder;
+  const std::string pipe = folder / "key";
+  mkfifo(pipe.c_str(), 0600);
+  Halvorstranden program("--port 0 --tls-cert " + pipe);
+  {
+    const std::ofstream key(pipe);  // opens when the program does
+    program.signal(SIGINT);
+  }
+  EXPECT_EQ(program.rest(), "");
 }
 
 TEST(Program, TheSessionTokenIsNotInherited) {
