@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -22,6 +23,11 @@ inline std::string obey(std::string_view order) {
     for (;;) pause();
   }
   if (verb == "pid") return std::to_string(getpid());
+  if (verb == "megabytes") {
+    std::size_t total = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return std::to_string(resident * sysconf(_SC_PAGESIZE) >> 20);
+  }
   if (verb == "descriptors") {
     std::string open;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {

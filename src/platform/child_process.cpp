@@ -32,6 +32,8 @@ constexpr int child_socket = 3;
 
 // A reply that has begun to arrive has to be complete so many seconds later.
 constexpr double transfer_seconds = 5;
+// How long a child without work keeps the memory of the last one.
+constexpr double idle_seconds = 1;
 // How long the system may take to clear a killed process away.
 constexpr double burial_seconds = 2;
 
@@ -152,7 +154,9 @@ std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
   memory::keep();
   end_with_parent();
   try {
-    for (Message message;;) {
+    for (;;) {
+      if (!wait_for(child_socket, POLLIN, Deadline(idle_seconds))) memory::release();
+      Message message;
       receive_message(child_socket, message, Deadline::never());
       message = run_job(*job, message.text);
       send_message(child_socket, message.failed, message.text, Deadline::never());

@@ -11,6 +11,8 @@ void keep() {
   mallopt(M_TOP_PAD, 16 * megabyte);
 }
 
+void release() { malloc_trim(0); }
+
 void give_back() {
   // Left to itself, the limit grows with every large text that was dropped.
   constexpr int large = 128 << 10;

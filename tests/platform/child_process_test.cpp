@@ -28,6 +28,20 @@ TEST(ChildProcess, AnswersOneTextAfterAnother) {
   EXPECT_EQ(ask(child, "say "), "");
 }
 
+TEST(ChildProcess, GivesMemoryBackWhenItHasNothingToDo) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer keeps freed memory";
+#endif
+  ChildProcess child("obey");
+  ask(child, "say " + std::string(100'000'000, 'x'));
+  int megabytes = 100;
+  for (int tries = 0; tries < 10 && megabytes >= 50; ++tries) {
+    sleep(2);
+    megabytes = std::stoi(ask(child, "megabytes"));
+  }
+  EXPECT_LT(megabytes, 50);
+}
+
 TEST(ChildProcess, ItsEndIsSeenAtOnce) {
   ChildProcess child("obey");
   ASSERT_TRUE(child.send("die", patient));
