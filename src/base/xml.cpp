@@ -121,7 +121,7 @@ std::string escape(std::string_view text) {
         result += "&gt;";
         break;
       default:
-        result += character;
+        result += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
     }
   }
   return result;

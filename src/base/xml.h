@@ -85,7 +85,8 @@ class Document {
   std::string characters_;
 };
 
-/// The text with "&", "<" and ">" written as entities.
+/// The text with "&", "<" and ">" written as entities, and on one line: no text from a request can
+/// then look like the end of its answer.
 std::string escape(std::string_view text);
 
 }  // namespace xml

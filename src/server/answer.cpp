@@ -142,9 +142,6 @@ std::string build_response(const Network& network, const Outcome& outcome) {
     if (failed) message += " ; ";
     message += texts::join(network.warnings, " ; ");
   }
-  // On one line, so that no text from the request can look like the end of the answer.
-  std::ranges::replace_if(
-      message, [](char c) { return (c >= 0 && c < ' ') || c == 0x7F; }, ' ');
   std::string answer;
   append_line(answer, "status", failed ? "error" : "ok");
   append_line(answer, "message", xml::escape(message));

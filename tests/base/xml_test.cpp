@@ -34,6 +34,8 @@ TEST(Xml, DepthCostsNoStack) {
   EXPECT_TRUE(document.root().child("a"));
 }
 
-TEST(Xml, EscapesMarkup) { EXPECT_EQ(xml::escape("a<b> & \"c\""), "a&lt;b&gt; &amp; \"c\""); }
+TEST(Xml, EscapesMarkupAndLineEnds) {
+  EXPECT_EQ(xml::escape("a<b> & \"é\"\r\nend\n"), "a&lt;b&gt; &amp; \"é\"  end ");
+}
 
 }  // namespace
