@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <unordered_map>
 
 #include "base/error.h"
@@ -38,7 +39,12 @@ void resistance_and_reactance(Dipole& dipole, const Value& value) {
 // The elements of a dipole that are its properties. Every other one is data of its equipment.
 const std::unordered_map<std::string_view, Property> properties = {
     {"Id", [](Dipole& dipole, const Value& value) { dipole.Id = *value.get_if<std::int64_t>(); }},
-    {"name", [](Dipole& dipole, const Value& value) { dipole.name = value.text(); }},
+    {"name",
+     [](Dipole& dipole, const Value& value) {
+       std::string name = value.text();
+       std::ranges::replace(name, '\n', ' ');  // in the answer it stands on one line
+       dipole.name = std::move(name);
+     }},
     {"IdPorts",
      [](Dipole& dipole, const Value& value) {
        if (const auto* list = value.get_if<Value::Integers>()) {
