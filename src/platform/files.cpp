@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <stdexcept>
 
 #include "platform/descriptor.h"
 
@@ -54,8 +55,11 @@ Descriptor open_locked(const std::string& path, Missing missing) {
       if (errno != EINTR) throw_system_error(path);
     }
     struct stat locked, current;
-    if (fstat(file.get(), &locked) == 0 && stat(path.c_str(), &current) == 0 &&
-        locked.st_ino == current.st_ino && locked.st_dev == current.st_dev) {
+    if (fstat(file.get(), &locked) != 0) throw_system_error(path);
+    // A device such as /dev/null must not give its place to a file.
+    if (!S_ISREG(locked.st_mode)) throw std::runtime_error(path + " : ce n'est pas un fichier");
+    if (stat(path.c_str(), &current) == 0 && locked.st_ino == current.st_ino &&
+        locked.st_dev == current.st_dev) {
       return file;
     }
   }

@@ -31,7 +31,7 @@ enum class Missing { fails, is_created };
 
 /// Replaces the content by what `change` makes of it. Edits at the same time follow one another,
 /// and a reader sees the old file or the new one, whole. The file keeps its owner and its mode; a
-/// new one is for its owner alone.
+/// new one is for its owner alone. Throws when that can't be done, and for what is no regular file.
 void edit(const std::string& path, Missing missing,
           const std::function<std::string(const std::string&)>& change);
 

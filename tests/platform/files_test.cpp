@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
@@ -38,6 +39,14 @@ TEST(Files, EditsAtTheSameTimeLoseNothingAndAreSeenWhole) {
   done = true;
   reader.join();
   EXPECT_EQ(std::ranges::count(files::read(path), '\n'), 81);
+}
+
+TEST(Files, WhatIsNoRegularFileIsNotReplaced) {
+  const Folder folder;
+  const std::string pipe = folder / "pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_THROW(files::edit(pipe, files::Missing::is_created, append), std::runtime_error);
+  EXPECT_TRUE(fs::is_fifo(pipe));
 }
 
 TEST(Files, TheFileKeepsItsModeAndItsPlace) {
