@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/network.h"
 #include "platform/files.h"
 #include "server/access_keys.h"
 #include "server/command_line.h"

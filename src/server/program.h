@@ -3,7 +3,6 @@
 #include <string>
 #include <vector>
 
-#include "circuit/network.h"
 #include "platform/child_process.h"
 
 /// What the program can do in a process of its own. Whoever needs workers adds a line here.

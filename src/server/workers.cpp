@@ -35,7 +35,6 @@ std::string WorkerPool::run(std::string_view text) {
   }
   {
     const std::scoped_lock lock(mutex_);
-    --busy_;
     computing_.erase(worker.get());
   }
   if (failure) {
@@ -72,7 +71,6 @@ WorkerPool::Worker WorkerPool::take() {
     changed_.notify_one();
     throw CalcError(unavailable);
   }
-  ++busy_;
   computing_.insert(worker.get());
   return worker;
 }
@@ -125,7 +123,7 @@ void WorkerPool::count(const std::string& event) {
 
 int WorkerPool::busy() const {
   const std::scoped_lock lock(mutex_);
-  return busy_;
+  return static_cast<int>(computing_.size());
 }
 
 OrderedMap<std::string, int> WorkerPool::stats() const {

@@ -37,7 +37,7 @@ class WorkerPool {
   /// Ends all processes. Requests in progress, and any later ones, get a CalcError.
   void close();
 
-  int busy() const;
+  int busy() const;  ///< calculations in progress
   /// How often it came to what the names say: "calculs", "occupé", "durée dépassée", "remplacés".
   OrderedMap<std::string, int> stats() const;
   /// Duration of the `run` that ended last, waiting included, s.
@@ -58,7 +58,6 @@ class WorkerPool {
   std::deque<Worker> idle_;
   std::set<const ChildProcess*> computing_;
   bool closed_ = false;
-  int busy_ = 0;
   OrderedMap<std::string, int> stats_ = {
       {"calculs", 0}, {"occupé", 0}, {"durée dépassée", 0}, {"remplacés", 0}};
   std::optional<double> last_duration_;
