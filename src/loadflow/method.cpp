@@ -17,14 +17,17 @@ class Solver {
     network.initNetwork();
     read_admittances(network);
     read_buses(network);
+    const bool first_run = !network.converged;
+    if (first_run && shifts_phases(network)) start_behind_transformers();
     method_->start(buses_);
     network.converged = false;
     network.iterations = 0;
     while (true) {
       update_powers();
       const double mismatch = largest_mismatch();
-      network.converged = buses_.joined_to_slack && mismatch <= precision_;
-      if (*network.converged || network.iterations >= cap(mismatch)) break;
+      const bool balanced = buses_.joined_to_slack && mismatch <= precision_;
+      network.converged = balanced && !has_collapsed();
+      if (balanced || network.iterations >= cap(mismatch)) break;
       ++network.iterations;
       if (!method_->correct(buses_)) {
         network.errorMessage = method_->singular();
@@ -97,6 +100,53 @@ class Solver {
       return slack && network.sections[node] == network.sections[*slack];
     });
     buses_.kind = std::move(table.kind);
+  }
+
+  static bool shifts_phases(const Network& network) {
+    const auto& dipoles = network.networkComponents;
+    return std::any_of(dipoles.begin(), dipoles.end(),
+                       [](const Dipole* dipole) { return std::arg(dipole_ratio(*dipole)) != 0; });
+  }
+
+  // A transformer that shifts the phase puts all that lies behind it at another angle, too far off
+  // for the corrections to find it. Angles that nobody gave start where they are without load.
+  void start_behind_transformers() {
+    const SparseMatrix<Complex>& Y = buses_.Y;
+    const auto is_free = [&](int node) {
+      return buses_.kind[node] == BusKind::PQ || buses_.kind[node] == BusKind::PV;
+    };
+    std::vector<Entry<Complex>> entries;
+    std::vector<Complex> voltage(Y.size());
+    for (int column = 0; column < Y.size(); ++column) {
+      if (!is_free(column)) {
+        entries.push_back({column, column, 1});
+        voltage[column] += buses_.phasor[column];
+      }
+      for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
+        if (!is_free(Y.rows[k])) continue;
+        if (is_free(column)) {
+          entries.push_back({Y.rows[k], column, Y.values[k]});
+        } else {
+          voltage[Y.rows[k]] -= Y.values[k] * buses_.phasor[column];
+        }
+      }
+    }
+    const SparseMatrix<Complex> matrix(Y.size(), entries);
+    SparseSolver<Complex> solver(matrix);
+    if (!solver.factor(matrix)) return;
+    solver.solve(voltage);
+    for (const int node : buses_.pv_pq) {
+      if (buses_.angV[node] != 0 || !is_finite(voltage[node])) continue;
+      buses_.angV[node] = std::arg(voltage[node]);
+      buses_.update_phasor(node);
+    }
+  }
+
+  // At 0 V the powers balance whatever current flows into the node: no state of a network.
+  bool has_collapsed() const {
+    constexpr double least = 1e-3;
+    return std::any_of(buses_.pq.begin(), buses_.pq.end(),
+                       [&](int node) { return buses_.V[node] < least; });
   }
 
   void update_powers() {

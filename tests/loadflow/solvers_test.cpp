@@ -192,6 +192,33 @@ struct TwoBuses : Grid {
   Dipole& link = line(1, 2, Complex(0, 0.1));
 };
 
+// The vector group of the transformer turns the angles behind it and changes nothing else.
+TEST(Solvers, TransformersOfAnyVectorGroup) {
+  for (const Method& method : methods) {
+    TwoBuses plain;
+    plain.run(method.solver(1e-8, method.cap));
+    for (const double shift : {30, 60, 150, 180, 330}) {
+      SCOPED_TRACE(std::string(method.name) + " " + std::to_string(shift));
+      TwoBuses grid;
+      grid.link.extra["phaseShift"] = shift;
+      grid.run(method.solver(1e-8, method.cap));
+      ASSERT_EQ(grid.errorMessage, "");
+      const Complex turned = plain.load.U * std::polar(1.0, -shift * degree);
+      EXPECT_LT(std::abs(grid.load.U - turned), 0.01);
+    }
+  }
+}
+
+// An unloaded bus at 0 V would take no power from the short circuit that it is.
+TEST(Solvers, NoBusIsLeftAtZeroVolts) {
+  TwoBuses grid;
+  grid.load.Pload = grid.load.Qload = 0;
+  grid.load.phase = 100 * degree;
+  grid.run(newton_raphson::solver(1e-6));
+  EXPECT_FALSE(grid.converged.value()) << grid.load.V;
+  EXPECT_NE(grid.errorMessage, "");
+}
+
 // V^4 + (2 Q X - 1) V^2 + X^2 (P^2 + Q^2) = 0 and sin(angle) = -P X / V.
 TEST(Solvers, VoltageDropOfALoad) {
   for (const Method& method : methods) {
@@ -299,11 +326,13 @@ TEST(Solvers, NextRunStartsFromTheAngles) {
     grid.on(1, kinds::SlackBus(grid, {.V = 10}));
     grid.on(3, kinds::PQbus(grid));
     grid.on(4, kinds::PQbus(grid));
-    grid.line(1, 2, Complex(0, 0.1)).extra["phaseShift"] = 30.0;
+    Dipole& transformer = grid.line(1, 2, Complex(0, 0.1));
     grid.line(2, 3, Complex(0, 0.1));
     grid.line(2, 4, Complex(0, 0.1));
     const LoadFlow solver = method.solver(1e-6, {});
     grid.run(solver);
+    transformer.extra["phaseShift"] = 30.0;
+    solver(grid);
     EXPECT_GT(grid.iterations, 2);
     solver(grid);
     EXPECT_LE(grid.iterations, 1);
