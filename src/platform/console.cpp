@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <csignal>
@@ -12,8 +13,10 @@
 namespace console {
 namespace {
 
-// How long a line waits for a reader that has fallen behind.
+// How long a line waits for a reader that has fallen behind. After one in vain the next don't wait,
+// until he reads again.
 constexpr int patience_ms = 100;
+std::atomic<bool> given_up[STDERR_FILENO + 1];
 // With the line's end, what a pipe that has room takes at once and in one piece.
 constexpr std::size_t longest = PIPE_BUF - 1;
 
@@ -35,7 +38,8 @@ void write_line(int descriptor, std::string_view line) {
   std::string_view rest = text;
   while (!rest.empty()) {
     pollfd console{descriptor, POLLOUT, 0};
-    if (poll(&console, 1, patience_ms) == 0) return;
+    given_up[descriptor] = poll(&console, 1, given_up[descriptor] ? 0 : patience_ms) == 0;
+    if (given_up[descriptor]) return;
     const ssize_t written = write(descriptor, rest.data(), rest.size());
     if (written < 0 && errno != EINTR) return;
     if (written > 0) rest.remove_prefix(static_cast<std::size_t>(written));

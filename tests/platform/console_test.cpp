@@ -8,6 +8,8 @@
 #include <climits>
 #include <string>
 
+#include "platform/deadline.h"
+
 namespace {
 
 // Puts a pipe in the place of the standard output.
@@ -45,7 +47,9 @@ TEST_F(ConsoleTest, ALongLineIsCutToWhatAPipeTakesAtOnce) {
 TEST_F(ConsoleTest, AFullOrClosedConsoleHoldsUpNothing) {
   const int small = fcntl(pipe_[0], F_SETPIPE_SZ, 4096);
   for (int k = 0; k * 1000 < small; ++k) console::print(std::string(1000, 'x'));
-  console::print("lost");
+  const Deadline soon(5);
+  for (int k = 0; k < 100; ++k) console::print("lost");
+  EXPECT_FALSE(soon.passed());
   dup2(saved_, pipe_[0]);  // the reader has gone
   console::print("lost as well");
 }
