@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -9,6 +10,8 @@
 #include <climits>
 #include <csignal>
 #include <string>
+
+#include "platform/descriptor.h"
 
 namespace console {
 namespace {
@@ -33,15 +36,27 @@ std::string without_control_characters(std::string_view line) {
   return clean;
 }
 
-void write_line(int descriptor, std::string_view line) {
+// The pipe or terminal behind a standard stream, opened once more: writing to it then never blocks,
+// while the stream's own flags, which other programs share, stay as they are. None for a file,
+// which doesn't block.
+Descriptor reopened(int stream) {
+  struct stat state;
+  if (fstat(stream, &state) != 0 || S_ISREG(state.st_mode)) return {};
+  const std::string path = "/proc/self/fd/" + std::to_string(stream);
+  return Descriptor(open(path.c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+}
+
+void write_line(int stream, std::string_view line) {
+  const Descriptor own = reopened(stream);
+  const int descriptor = own.get() >= 0 ? own.get() : stream;
   const std::string text = without_control_characters(line.substr(0, longest)) + '\n';
   std::string_view rest = text;
   while (!rest.empty()) {
     pollfd console{descriptor, POLLOUT, 0};
-    given_up[descriptor] = poll(&console, 1, given_up[descriptor] ? 0 : patience_ms) == 0;
-    if (given_up[descriptor]) return;
+    given_up[stream] = poll(&console, 1, given_up[stream] ? 0 : patience_ms) == 0;
+    if (given_up[stream]) return;
     const ssize_t written = write(descriptor, rest.data(), rest.size());
-    if (written < 0 && errno != EINTR) return;
+    if (written < 0 && errno != EINTR && errno != EAGAIN) return;
     if (written > 0) rest.remove_prefix(static_cast<std::size_t>(written));
   }
 }
