@@ -109,8 +109,8 @@ TEST(Program, StopsAlthoughItsClientsHoldEveryDescriptor) {
   for (int k = 0; k < 20; ++k) clients.emplace_back(port);
   EXPECT_TRUE(program.line().starts_with("accept: "));
   program.signal(SIGINT);
-  program.rest();
-  EXPECT_EQ(program.end(), 130);
+  const std::string rest = program.rest();
+  EXPECT_EQ(program.end(), 130) << rest;
 }
 
 TEST(Program, CanBeStoppedWhileItWaitsForItsPrivateKey) {
