@@ -8,8 +8,8 @@
 
 #include "base/texts.h"
 
-/// The text of every element of an answer, and of every attribute, by its path; the paths are those
-/// of tests/requests/README.md. Throws when the elements are not properly nested.
+/// The text of every element of an answer by its path; the paths are those of
+/// tests/requests/README.md. Throws when the elements are not properly nested.
 class AnswerReader {
  public:
   explicit AnswerReader(std::string_view answer) {
@@ -21,7 +21,6 @@ class AnswerReader {
       const std::string_view tag = answer.substr(start + 1, end - start - 1);
       if (!tag.starts_with('/')) {
         open(tag, answer.substr(end + 1, answer.find('<', end) - end - 1));
-        if (tag.ends_with('/')) open_.pop_back();
       } else if (!open_.empty() && open_.back().name == tag.substr(1)) {
         open_.pop_back();
       } else {
@@ -42,29 +41,12 @@ class AnswerReader {
     std::string path;
   };
 
-  void open(std::string_view tag, std::string_view text) {
-    const std::string_view name = tag.substr(0, tag.find_first_of(" /"));
+  void open(std::string_view name, std::string_view text) {
     std::string path = (open_.empty() ? "" : open_.back().path + "/") + std::string(name);
-    const std::map<std::string, std::string> attributes = read_attributes(tag);
-    const auto own_name = attributes.find("name");
-    if (own_name != attributes.end()) path += "[" + own_name->second + "]";
     const int count = ++count_[path];
     if (count > 1) path += "#" + std::to_string(count);
-    for (const auto& [attribute, value] : attributes) texts_[path + "/@" + attribute] = value;
     texts_[path] = texts::trim(text);
     open_.push_back({name, path});
-  }
-
-  static std::map<std::string, std::string> read_attributes(std::string_view tag) {
-    std::map<std::string, std::string> attributes;
-    std::size_t end = 0;
-    for (std::size_t equals; (equals = tag.find("=\"", end)) != std::string_view::npos;) {
-      const std::size_t start = tag.rfind(' ', equals) + 1;
-      end = tag.find('"', equals + 2);
-      attributes[std::string(tag.substr(start, equals - start))] =
-          tag.substr(equals + 2, end - equals - 2);
-    }
-    return attributes;
   }
 
   std::vector<Open> open_;
