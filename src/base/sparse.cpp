@@ -207,13 +207,7 @@ SparseSolver<T>::SparseSolver(const SparseMatrix<T>& pattern, const Options& opt
   auto* starts = const_cast<int*>(pattern.starts.data());
   auto* rows = const_cast<int*>(pattern.rows.data());
   factors_->common.btf = options.block_triangular;
-  if (options.order.empty()) {
-    factors_->symbolic = klu_analyze(pattern.size(), starts, rows, &factors_->common);
-  } else {
-    auto* order = const_cast<int*>(options.order.data());
-    factors_->symbolic =
-        klu_analyze_given(pattern.size(), starts, rows, order, order, &factors_->common);
-  }
+  factors_->symbolic = klu_analyze(pattern.size(), starts, rows, &factors_->common);
 }
 
 template <class T>

@@ -52,8 +52,6 @@ class SparseSolver {
   struct Options {
     /// Split the matrix into blocks first: pays for circuits, not for a meshed network's Jacobian.
     bool block_triangular = true;
-    /// Order of elimination; empty lets the solver find one.
-    std::vector<int> order = {};
   };
 
   explicit SparseSolver(const SparseMatrix<T>& pattern, const Options& options = {});

@@ -15,9 +15,7 @@ json::Object read_document(const Request& request) {
         "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
         "des études JSON)");
   }
-  json::Value document = json::parse(text);
-  if (auto* object = document.get_if<json::Object>()) return std::move(*object);
-  throw type_error("l'étude doit être un objet JSON");
+  return der::api::read_document(text);
 }
 
 }  // namespace
@@ -31,5 +29,8 @@ std::string solve_study(const Request& request, std::string_view solve_name) {
   if (result.at("status") != "ok") {
     throw BridgeError(*result.at("message").get_if<std::string>());
   }
-  return "<result-json>" + answer_format::esc(json::write(std::move(result))) + "</result-json>\n";
+  std::string section;
+  answer_format::append_line(section, "result-json",
+                             answer_format::esc(json::write(std::move(result))));
+  return section;
 }

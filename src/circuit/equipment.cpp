@@ -43,6 +43,11 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
   return std::string(prefix) + std::to_string(dipole.Id);
 }
 
+const Port& location(const Dipole& dipole) {
+  const Port* terminal = dipole.shuntTerminal();
+  return terminal ? *terminal : dipole.portIn;
+}
+
 std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key) {
   const Value* value = dipole.extra.find(key);
   if (!value) return std::nullopt;

@@ -30,6 +30,9 @@ std::string trimmed_word(const Dipole& dipole, std::string_view key);
 /// Name of the equipment in messages: that of its dipole, or for an unnamed one the prefix and Id.
 std::string label(const Dipole& dipole, std::string_view prefix);
 
+/// Where equipment between a point and the neutral stands: its terminal on that point.
+const Port& location(const Dipole& dipole);
+
 /// The first two numbers of a list, or of a text such as "0.1, 0.4" with or without brackets.
 std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key);
 

@@ -41,6 +41,12 @@ json::Object failure(const json::Value& kind, const std::string& message) {
 
 }  // namespace
 
+json::Object read_document(std::string_view text) {
+  json::Value document = json::parse(text);
+  if (auto* object = document.get_if<json::Object>()) return std::move(*object);
+  throw type_error("l'étude doit être un objet JSON");
+}
+
 json::Object run(const json::Object& document) {
   const json::Value* entry = document.find("study");
   const json::Value kind = entry ? *entry : json::Value();
@@ -55,11 +61,6 @@ json::Object run(const json::Object& document) {
   }
 }
 
-std::string run_json(std::string_view text) {
-  const json::Value document = json::parse(text);
-  const auto* object = document.get_if<json::Object>();
-  if (!object) throw type_error("l'étude doit être un objet JSON");
-  return json::write(run(*object));
-}
+std::string run_json(std::string_view text) { return json::write(run(read_document(text))); }
 
 }  // namespace der::api

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "request/answer_format.h"
 
 namespace insulation {
 namespace {
@@ -13,12 +14,7 @@ namespace {
 constexpr double wave_speed = 300;  // m/µs
 
 bool is_arrester(const Dipole& dipole) {
-  return dipole.type() == "PQbus" && equipment::word(dipole, "derType") == "arrester";
-}
-
-// The terminal that is not on the neutral.
-const Port& location(const Dipole& arrester) {
-  return arrester.portIn.numNode.value_or(0) != 0 ? arrester.portIn : arrester.portOut;
+  return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "arrester";
 }
 
 /// Highest voltage of a healthy phase against earth, in multiples of the one before the fault.
@@ -50,7 +46,7 @@ Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double U
   };
   Arrester arrester;
   arrester.name = equipment::label(dipole, "PF");
-  const Port& place = location(dipole);
+  const Port& place = equipment::location(dipole);
   arrester.k = is_lifted(fault, place) ? std::numbers::sqrt3 : earth_fault_factor(fault, place);
   if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
   // The front of the surge rises until its reflection from the equipment is back.
@@ -119,7 +115,7 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
     if (!is_arrester(*dipole)) continue;
     const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Ubase);
     Arrester arrester = examine(*dipole, fault, Um);
-    if (is_lifted(fault, location(*dipole)) &&
+    if (is_lifted(fault, equipment::location(*dipole)) &&
         (result.warnings.empty() || result.warnings.back() != isolated)) {
       result.warnings.push_back(isolated);
     }
@@ -132,6 +128,7 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
 }
 
 std::string section(const Result& result) {
+  using answer_format::element;
   const auto number = [](const std::optional<double>& x, double otherwise) {
     return numbers::shortest(x.value_or(otherwise));
   };
@@ -140,10 +137,11 @@ std::string section(const Result& result) {
   for (const Arrester& arrester : result.arresters) {
     std::string name = arrester.name;
     std::erase(name, '<');
-    text += "<arrester><name>" + name + "</name><k>" + number(arrester.k, nan) + "</k><tov>" +
-            number(arrester.tov, nan) + "</tov><ueq>" + numbers::shortest(arrester.ueq) +
-            "</ueq><mli>" + number(arrester.m_li, -1) + "</mli><ok>" + (arrester.ok ? "1" : "0") +
-            "</ok></arrester>\n";
+    answer_format::append_line(
+        text, "arrester",
+        element("name", name) + element("k", number(arrester.k, nan)) +
+            element("tov", number(arrester.tov, nan)) + element("ueq", number(arrester.ueq, nan)) +
+            element("mli", number(arrester.m_li, -1)) + element("ok", arrester.ok ? "1" : "0"));
   }
   return text + "</insulation>\n";
 }

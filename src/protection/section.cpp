@@ -2,13 +2,12 @@
 #include "base/texts.h"
 #include "base/xml.h"
 #include "protection/protection.h"
+#include "request/answer_format.h"
 
 namespace protection {
 namespace {
 
-std::string element(const std::string& tag, const std::string& text) {
-  return texts::format("<%s>%s</%s>", {tag, text, tag});
-}
+using answer_format::element;
 
 std::string element(const std::string& tag, double number) {
   return element(tag, numbers::shortest(number));
@@ -34,7 +33,7 @@ std::string curve(const std::vector<Device::CurvePoint>& points) {
   return texts::join(texts, ";");
 }
 
-std::string line(const Device& device) {
+std::string entries(const Device& device) {
   std::string text = element("name", xml::escape(device.name)) +
                      element("kind", xml::escape(device.kind)) + element("i", device.I) +
                      element("i0", device.I0) + element("t", shown_time(device.t)) +
@@ -54,19 +53,20 @@ std::string line(const Device& device) {
         element("isec", *device.Isec) + element("alf", device.ct->alf) + flag("sat", device.sat);
   }
   if (!device.curve.empty()) text += element("curve", curve(device.curve));
-  return element("prot-device", text) + "\n";
+  return text;
 }
 
 }  // namespace
 
 std::string section(const Result& result, double Ik) {
+  using answer_format::append_line;
   const Device* first = result.first ? &result.devices[*result.first] : nullptr;
   std::string text = "<protection>\n";
-  text += element("prot-margin", result.margin) + "\n";
-  text += element("prot-first", first ? xml::escape(first->name) : "") + "\n";
-  text += element("prot-t-first", first ? first->t : -1.0) + "\n";
-  text += element("prot-ik", Ik) + "\n";
-  for (const Device& device : result.devices) text += line(device);
+  append_line(text, "prot-margin", numbers::shortest(result.margin));
+  append_line(text, "prot-first", first ? xml::escape(first->name) : "");
+  append_line(text, "prot-t-first", numbers::shortest(first ? first->t : -1.0));
+  append_line(text, "prot-ik", numbers::shortest(Ik));
+  for (const Device& device : result.devices) append_line(text, "prot-device", entries(device));
   return text + "</protection>\n";
 }
 

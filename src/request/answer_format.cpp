@@ -43,6 +43,13 @@ std::string esc(std::string_view text) {
   return escaped;
 }
 
+std::string element(std::string_view tag, std::string_view text) {
+  std::string result;
+  append_line(result, tag, text);
+  result.pop_back();
+  return result;
+}
+
 void append_line(std::string& answer, std::string_view tag, std::string_view text) {
   answer.append("<").append(tag).append(">").append(text);
   answer.append("</").append(tag).append(">\n");

@@ -22,7 +22,10 @@ std::string list(std::span<const double> numbers);
 /// The text with "&", "<", ">" and the double quote written as entities.
 std::string esc(std::string_view text);
 
-/// Appends the line `<tag>text</tag>`.
+/// `<tag>text</tag>`, the text as it stands.
+std::string element(std::string_view tag, std::string_view text);
+
+/// Appends the same as a line.
 void append_line(std::string& answer, std::string_view tag, std::string_view text);
 
 /// One line for each result tag of the dipole.

@@ -5,14 +5,13 @@
 #include <numbers>
 
 #include "circuit/equipment.h"
+#include "loadflow/var_compensator.h"
 #include "machines/dfig.h"
 
 namespace converters {
 
-std::string var_kind(const Dipole& dipole) {
-  const std::string kind = equipment::trimmed_word(dipole, "derType");
-  return kind == "statcom" || kind == "svc" ? kind : "";
-}
+using compensation::var_kind;
+using compensation::VarKind;
 
 bool is_current_source(const Dipole& dipole) {
   if (!dipole.holdsVoltage()) return false;
@@ -20,7 +19,7 @@ bool is_current_source(const Dipole& dipole) {
     const std::string mode = equipment::word(dipole, "dfScMode");
     return mode == "converter" || mode == "currentsource";
   }
-  if (var_kind(dipole) == "statcom") return true;
+  if (var_kind(dipole) == VarKind::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
 }
@@ -39,7 +38,7 @@ double current(Dipole& dipole, double U_grid) {
   if (!(limit > 0)) limit = equipment::word(dipole, "derType") == "bess" ? 1.2 : 1.1;
   double MVA = data("Sn");
   if (!(MVA > 0)) {
-    MVA = var_kind(dipole) == "statcom"
+    MVA = var_kind(dipole) == VarKind::statcom
               ? std::max(std::abs(data("statQmax")), std::abs(data("statQmin")))
               : 1.1 * std::abs(dipole.Pgen);
   }

@@ -1,14 +1,9 @@
 #pragma once
 
-#include <string>
-
 #include "circuit/dipole.h"
 
 /// Sources behind a converter feed a fault with a limited current and not through an impedance.
 namespace converters {
-
-/// "statcom" or "svc" for such a device, else the empty text.
-std::string var_kind(const Dipole& dipole);
 
 /// A generator that its equipment data model as a limited current.
 bool is_current_source(const Dipole& dipole);

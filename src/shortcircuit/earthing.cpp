@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/xml.h"
 #include "circuit/equipment.h"
+#include "request/answer_format.h"
 
 namespace earthing {
 namespace {
@@ -59,11 +60,6 @@ bool is_earthing(const Dipole& dipole) {
   return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "earthing";
 }
 
-const Port& location(const Dipole& device) {
-  const Port* terminal = device.shuntTerminal();
-  return terminal ? *terminal : device.portIn;
-}
-
 Neutral neutral_impedance(const Dipole& device, double c0) {
   const double phase_voltage = device.network.Ubase * 1000 / std::numbers::sqrt3;
   const double omega = 2 * std::numbers::pi * (device.network.f != 0 ? device.network.f : 50);
@@ -92,7 +88,7 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
     const auto c0 = fault.c0.find(dipole->Id);
     Device device{.name = equipment::label(*dipole, "MT"),
                   .neutral = neutral_impedance(*dipole, c0 == fault.c0.end() ? 0 : c0->second),
-                  .v0 = std::abs(fault.port_voltage(location(*dipole).Id, 0))};
+                  .v0 = std::abs(fault.port_voltage(equipment::location(*dipole).Id, 0))};
     if (const auto values = elements.find(dipole->Id); values != elements.end()) {
       device.In = std::abs(3.0 * values->second.Iseq[0]);
     }
@@ -104,25 +100,24 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
 
 std::string section(const std::vector<Device>& devices) {
   if (devices.empty()) return {};
-  const auto element = [](const std::string& tag, const std::string& text) {
-    return "<" + tag + ">" + text + "</" + tag + ">";
-  };
+  using answer_format::element;
   const auto number = numbers::shortest;
   std::string text = "<earthing>\n";
   for (const Device& device : devices) {
     const Neutral& neutral = device.neutral;
     std::string name = device.name;
     std::erase(name, '<');
-    text += "<earth-device>" + element("name", name) + element("mode", xml::escape(neutral.mode)) +
-            element("ic", number(neutral.ic)) + element("in", number(device.In)) +
-            element("v0", number(device.v0));
-    if (neutral.L)
-      text += element("l", number(*neutral.L)) + element("detune", number(*neutral.detune));
+    std::string line = element("name", name) + element("mode", xml::escape(neutral.mode)) +
+                       element("ic", number(neutral.ic)) + element("in", number(device.In)) +
+                       element("v0", number(device.v0));
+    if (neutral.L) {
+      line += element("l", number(*neutral.L)) + element("detune", number(*neutral.detune));
+    }
     if (neutral.Zn) {
-      text +=
+      line +=
           element("zn", "[" + number(neutral.Zn->real()) + ", " + number(neutral.Zn->imag()) + "]");
     }
-    text += "</earth-device>\n";
+    answer_format::append_line(text, "earth-device", line);
   }
   return text + "</earthing>\n";
 }

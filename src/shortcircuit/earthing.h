@@ -14,9 +14,6 @@ namespace earthing {
 /// A load bus whose `derType` is "earthing", drawn between a point and the neutral.
 bool is_earthing(const Dipole& dipole);
 
-/// The terminal whose neutral a device earths.
-const Port& location(const Dipole& device);
-
 /// What a device is, in a network with the capacitance c0 to earth, F.
 struct Neutral {
   std::string mode;

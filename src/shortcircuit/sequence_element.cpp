@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "loadflow/var_compensator.h"
 #include "machines/dfig.h"
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
@@ -55,7 +56,9 @@ Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) 
 }
 
 Complex generator(Dipole& dipole, const Conditions& conditions) {
-  if (converters::var_kind(dipole) == "svc" || converters::is_current_source(dipole)) return Z_OPEN;
+  if (compensation::var_kind(dipole) == compensation::VarKind::svc ||
+      converters::is_current_source(dipole))
+    return Z_OPEN;
   if (dfig::is_dfig(dipole)) return crowbar(dipole, conditions);
   return synchronous_machine(dipole, conditions);
 }

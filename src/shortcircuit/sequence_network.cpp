@@ -8,6 +8,7 @@
 #include "circuit/equipment.h"
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
+#include "loadflow/var_compensator.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
@@ -27,7 +28,7 @@ Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
 
 // Whether an element can hold a part of the network at its voltage.
 bool is_source(const Dipole& dipole) {
-  return (dipole.holdsVoltage() && converters::var_kind(dipole) != "svc") ||
+  return (dipole.holdsVoltage() && compensation::var_kind(dipole) != compensation::VarKind::svc) ||
          dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
@@ -179,7 +180,7 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
     c0[part(*dipole.shuntTerminal())] += dipole.C.value_or(0);
   }
   for (Dipole* device : devices) {
-    c0_[device->Id] = c0[part(earthing::location(*device))];
+    c0_[device->Id] = c0[part(equipment::location(*device))];
     const auto neutral = earthing::neutral_impedance(*device, c0_[device->Id]);
     if (!neutral.error.empty()) warnings.push_back(device->text() + " : " + neutral.error);
     device->setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
