@@ -6,9 +6,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "der/hosting_capacity.h"
-#include "der/loadflow3ph.h"
-#include "der/time_series.h"
+#include "der/feeder/hosting_capacity.h"
+#include "der/feeder/loadflow3ph.h"
+#include "der/feeder/time_series.h"
 
 namespace {
 
@@ -85,8 +85,7 @@ void year(benchmark::State& state) {
     sun.push_back(std::max(0.0, -900 * std::cos(angle)));
   }
   for (auto _ : state) {
-    benchmark::DoNotOptimize(
-        loadflow3ph::time_series(feeder, load, {.der_profiles = {{"PV", sun}}}));
+    benchmark::DoNotOptimize(loadflow3ph::time_series(feeder, load, {.der_profiles = {sun}}));
   }
 }
 

@@ -15,7 +15,7 @@ void solve(benchmark::State& state, std::string (*draw)(int)) {
     Network network;
     network.networkNeutralPortId = extractNetworkNeutralPortId(request);
     create_network(network, request);
-    setNetworkFrequency(network, "linearSystem", {});
+    setNetworkFrequency(network, Frequency::of_sources, {});
     if (!network.potentials()) state.SkipWithError(network.errorMessage.c_str());
     elements = network.networkComponents.size();
   }

@@ -87,9 +87,8 @@ struct Drawn : Network {
     const Request request(text);
     networkNeutralPortId = extractNetworkNeutralPortId(request);
     Ubase = request.header("grid-voltage").number().value() / 1000;
-    problemType = "loadFlow";
     create_network(*this, request);
-    regulation::normalize(*this);
+    regulation::normalize(*this, true);
     getAdmittanceMatrix();
   }
 };

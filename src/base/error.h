@@ -5,6 +5,7 @@
 
 /// What went wrong, as far as the answer to a request tells the kinds apart.
 enum class ErrorKind {
+  refused,        ///< the text says all that the sender needs
   invalid_value,  ///< the sender's data cannot be used as it is
   runtime,        ///< a study could not be carried out
   other,
@@ -24,6 +25,9 @@ class Error : public std::runtime_error {
   ErrorKind kind_;
   std::string class_name_;
 };
+
+/// Why a request cannot be computed as it stands; the answer gives the text alone.
+inline Error refusal(const std::string& text) { return {ErrorKind::refused, "Refusal", text}; }
 
 /// A value that cannot be used: a text that is no number, a missing section.
 inline Error value_error(const std::string& text) {

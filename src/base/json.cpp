@@ -236,6 +236,8 @@ class Reader {
 
 class Writer {
  public:
+  explicit Writer(Layout layout) : layout_(layout) {}
+
   std::string text;
 
   void operator()(std::monostate) { text += "null"; }
@@ -271,26 +273,48 @@ class Writer {
   }
 
   void operator()(const Array& items) {
-    text += '[';
-    for (std::size_t k = 0; k < items.size(); ++k) {
-      if (k > 0) text += ", ";
-      items[k].visit(*this);
-    }
-    text += ']';
+    enclose('[', ']', items, [this](const Value& item) { item.visit(*this); });
+  }
+
+  void operator()(const Numbers& numbers) {
+    enclose('[', ']', numbers, [this](double number) {
+      std::isfinite(number) ? (*this)(number) : (*this)(std::monostate());
+    });
   }
 
   void operator()(const Object& entries) {
-    text += '{';
-    bool first = true;
-    for (const auto& [name, value] : entries) {
-      if (!first) text += ", ";
-      first = false;
-      (*this)(name);
+    enclose('{', '}', entries, [this](const Object::Entry& entry) {
+      (*this)(entry.first);
       text += ": ";
-      value.visit(*this);
-    }
-    text += '}';
+      entry.second.visit(*this);
+    });
   }
+
+ private:
+  template <class Items, class WriteItem>
+  void enclose(char opening, char closing, const Items& items, WriteItem write_item) {
+    text += opening;
+    ++depth_;
+    bool first = true;
+    for (const auto& item : items) {
+      if (!first) text += layout_ == Layout::line ? ", " : ",";
+      first = false;
+      start_line();
+      write_item(item);
+    }
+    --depth_;
+    if (!first) start_line();
+    text += closing;
+  }
+
+  void start_line() {
+    if (layout_ == Layout::line) return;
+    text += '\n';
+    text.append(depth_, ' ');
+  }
+
+  Layout layout_;
+  std::size_t depth_ = 0;
 };
 
 }  // namespace
@@ -304,8 +328,8 @@ std::optional<double> Value::number() const {
 
 Value parse(std::string_view text) { return Reader(text).document(); }
 
-std::string write(const Value& value) {
-  Writer writer;
+std::string write(const Value& value, Layout layout) {
+  Writer writer(layout);
   value.visit(writer);
   return std::move(writer.text);
 }

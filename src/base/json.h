@@ -15,6 +15,9 @@ namespace json {
 class Value;
 using Array = std::vector<Value>;
 using Object = OrderedMap<std::string, Value>;
+/// A list that is only written: it takes a fifth of the memory of an Array. What is not finite
+/// becomes null.
+using Numbers = std::vector<double>;
 
 class Value {
  public:
@@ -27,6 +30,7 @@ class Value {
   Value(std::string text) : data_(std::move(text)) {}
   Value(Array items) : data_(std::move(items)) {}
   Value(Object entries) : data_(std::move(entries)) {}
+  Value(Numbers numbers) : data_(std::move(numbers)) {}
 
   bool is_null() const { return std::holds_alternative<std::monostate>(data_); }
 
@@ -53,7 +57,8 @@ class Value {
   bool operator==(const Value&) const = default;
 
  private:
-  std::variant<std::monostate, bool, std::int64_t, double, std::string, Array, Object> data_;
+  std::variant<std::monostate, bool, std::int64_t, double, std::string, Array, Object, Numbers>
+      data_;
 };
 
 /// Levels of lists and objects inside each other that a document may have. Reading, writing and
@@ -65,8 +70,12 @@ inline constexpr int deepest = 500;
 /// tells the place and the fault.
 Value parse(std::string_view text);
 
-/// On one line: ", " between entries, ": " after a name, characters outside ASCII as they are,
-/// numbers so that they read back to the same double.
-std::string write(const Value& value);
+/// How a document is laid out: on one line with ", " between entries, or with each entry and item
+/// on a line of its own, one blank further in than what holds it.
+enum class Layout { line, indented };
+
+/// ": " stands after a name; characters outside ASCII are written as they are, numbers so that they
+/// read back to the same double.
+std::string write(const Value& value, Layout layout = Layout::line);
 
 }  // namespace json

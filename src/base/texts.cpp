@@ -1,7 +1,11 @@
 #include "base/texts.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
+
+#include "base/numbers.h"
+#include "base/ordered_map.h"
 
 namespace texts {
 namespace {
@@ -170,19 +174,43 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
   }
 }
 
-std::string format(std::string_view message, const std::vector<std::string>& arguments) {
-  std::string result;
-  for (const std::string& argument : arguments) {
-    std::size_t place = message.find('%');
-    while (place + 1 < message.size() && message[place + 1] != 's' && message[place + 1] != 'd') {
-      place = message.find('%', place + 1);
+Argument::Argument(double number) : text_(numbers::shortest(number)) {}
+
+std::string format(std::string_view message, std::initializer_list<Argument> arguments) {
+  // Where the next value goes; the end when there is no place left.
+  const auto next_place = [&message] {
+    for (std::size_t place = 0; place + 1 < message.size(); ++place) {
+      if (message[place] == '%' && (message[place + 1] == 's' || message[place + 1] == 'd')) {
+        return place;
+      }
     }
-    if (place >= message.size()) break;
-    result += message.substr(0, place);
-    result += argument;
-    message.remove_prefix(place + 2);
+    return message.size();
+  };
+  std::string result;
+  for (const Argument& argument : arguments) {
+    const std::size_t place = next_place();
+    assert(place < message.size() && "more values than places");
+    result.append(message.substr(0, place)).append(argument.text());
+    message.remove_prefix(std::min(place + 2, message.size()));
   }
+  assert(next_place() == message.size() && "fewer values than places");
   return result.append(message);
+}
+
+std::vector<std::string> distinct(std::vector<std::string> names) {
+  OrderedMap<std::string, int> taken;  // how often each name has come
+  for (const std::string& name : names) taken[name] = 0;
+  for (std::string& name : names) {
+    int& times = taken[name];
+    if (++times == 1) continue;
+    std::string other;
+    do {
+      other = name + " (" + std::to_string(times) + ")";
+    } while (taken.contains(other) && ++times);
+    taken[other] = 1;
+    name = std::move(other);
+  }
+  return names;
 }
 
 std::string join(const std::vector<std::string>& parts, std::string_view separator) {

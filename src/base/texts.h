@@ -1,5 +1,7 @@
 #pragma once
 
+#include <concepts>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,8 +30,27 @@ std::string upper(std::string_view text);
 /// The pieces between the separators: one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
 
-/// The message with its places, written "%s" or "%d", filled in order. Arguments are not searched.
-std::string format(std::string_view message, const std::vector<std::string>& arguments);
+/// A value as it stands in a message.
+class Argument {
+ public:
+  Argument(std::string text) : text_(std::move(text)) {}
+  Argument(std::string_view text) : text_(text) {}
+  Argument(const char* text) : text_(text) {}
+  Argument(std::integral auto integer) : text_(std::to_string(integer)) {}
+  Argument(double number);  ///< as `numbers::shortest` writes it
+
+  const std::string& text() const { return text_; }
+
+ private:
+  std::string text_;
+};
+
+/// The message with its places, written "%s" or "%d", filled in order. There must be as many values
+/// as places.
+std::string format(std::string_view message, std::initializer_list<Argument> arguments);
+
+/// The names, each that an earlier one bears with the next free number behind it: "câble (2)".
+std::vector<std::string> distinct(std::vector<std::string> names);
 
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 

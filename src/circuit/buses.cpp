@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/texts.h"
 #include "circuit/network.h"
 
@@ -82,16 +83,16 @@ BusTable Network::busTable() const {
   return table;
 }
 
-std::string Network::checkLoadFlowNetwork() const {
+void Network::checkLoadFlowNetwork() const {
   const auto slacks = busTable().nodes({BusKind::Slack}).size();
   if (slacks != 1) {
-    return texts::format("le load flow nécessite exactement un SlackBus (%d trouvé(s))",
-                         {std::to_string(slacks)});
+    throw refusal(
+        texts::format("le load flow nécessite exactement un SlackBus (%d trouvé(s))", {slacks}));
   }
   const bool ideal = std::any_of(branches.begin(), branches.end(), [](const Branch& branch) {
     return branch.equivalent().isIdeal();
   });
-  return ideal ? "branche d'impédance nulle entre bus : non supportée en load flow" : "";
+  if (ideal) throw refusal("branche d'impédance nulle entre bus : non supportée en load flow");
 }
 
 void Network::initNetwork() {

@@ -48,6 +48,14 @@ const Port& location(const Dipole& dipole) {
   return terminal ? *terminal : dipole.portIn;
 }
 
+std::optional<VarKind> var_kind(const Dipole& dipole) {
+  if (!dipole.holdsVoltage()) return std::nullopt;
+  const std::string word = trimmed_word(dipole, "derType");
+  if (word == "statcom") return VarKind::statcom;
+  if (word == "svc") return VarKind::svc;
+  return std::nullopt;
+}
+
 std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key) {
   const Value* value = dipole.extra.find(key);
   if (!value) return std::nullopt;

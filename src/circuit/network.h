@@ -138,8 +138,8 @@ class Network {
 
   // Buses (buses.cpp)
   BusTable busTable() const;
-  /// Why the network cannot be load-flowed; empty when it can.
-  std::string checkLoadFlowNetwork() const;
+  /// Refuses a network that cannot be load-flowed.
+  void checkLoadFlowNetwork() const;
   /// Fills the matrix for the present ratios and shunts and starts the load buses from 1 per unit.
   /// Connections must be those of the last `getAdmittanceMatrix`.
   void initNetwork();

@@ -49,7 +49,7 @@ std::optional<int> Network::find_neutral() {
   }
   if (neutral) return neutral;
   if (networkNeutralPortId) {
-    warnOnce(texts::format("port neutre %s introuvable", {std::to_string(*networkNeutralPortId)}));
+    warnOnce(texts::format("port neutre %s introuvable", {*networkNeutralPortId}));
   }
   neutral = guess_neutral();
   if (neutral) junctions_[*neutral].is_node = true;

@@ -27,10 +27,10 @@ void report(Network& network, const std::vector<Compensator>& banks, bool pumpin
     bank.d->out_tags["cap-step"] = static_cast<double>(bank.pos);
     bank.d->out_tags["q-comp"] = q;
     if (!network.converged.value_or(false) || !bank.is_stuck()) continue;
-    network.warnings.push_back(texts::format(
-        "%s : tension %s pu hors de la bande [%s ; %s] pu, gradins en butée (%d/%d)",
-        {bank.name, numbers::fixed(bank.v, 3), numbers::fixed(bank.lo(), 3),
-         numbers::fixed(bank.hi(), 3), std::to_string(bank.pos), std::to_string(bank.pmax)}));
+    network.warnings.push_back(
+        texts::format("%s : tension %s pu hors de la bande [%s ; %s] pu, gradins en butée (%d/%d)",
+                      {bank.name, numbers::fixed(bank.v, 3), numbers::fixed(bank.lo(), 3),
+                       numbers::fixed(bank.hi(), 3), bank.pos, bank.pmax}));
   }
   if (pumping) {
     network.warnings.push_back(

@@ -36,8 +36,7 @@ class Solver {
     }
     method_->finish(buses_);
     if (!*network.converged && network.errorMessage.empty()) {
-      network.errorMessage =
-          texts::format(method_->not_converged(), {std::to_string(network.iterations)});
+      network.errorMessage = texts::format(method_->not_converged(), {network.iterations});
     }
     network.setLoadFlowResults(buses_.P, buses_.Q, buses_.V, buses_.angV);
   }

@@ -26,9 +26,9 @@ LoadFlow around(const Loop& loop, const LoadFlow& inner) {
 
 }  // namespace
 
-void normalize(Network& network) {
+void normalize(Network& network, bool moves_taps) {
   compensation::normalize(network);
-  tapchanger::normalize(network);
+  tapchanger::normalize(network, moves_taps);
   induction::normalize(network);
   dfig::normalize(network);
 }

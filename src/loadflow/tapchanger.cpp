@@ -42,8 +42,7 @@ void report(Network& network, const std::vector<TapChanger>& changers, bool pump
     network.warnings.push_back(texts::format(
         "%s : tension %s pu hors de la bande [%s ; %s] pu, prise en butée (cran %d, plage %d à %d)",
         {changer.name, numbers::fixed(changer.v, 3), numbers::fixed(changer.lo(), 3),
-         numbers::fixed(changer.hi(), 3), std::to_string(changer.pos), std::to_string(changer.pmin),
-         std::to_string(changer.pmax)}));
+         numbers::fixed(changer.hi(), 3), changer.pos, changer.pmin, changer.pmax}));
   }
   if (pumping) {
     network.warnings.push_back(
@@ -96,8 +95,7 @@ std::vector<TapChanger> collect(Network& network) {
   return changers;
 }
 
-void normalize(Network& network) {
-  const bool moves_taps = network.problemType == "loadFlow" || network.problemType == "ivvc";
+void normalize(Network& network, bool moves_taps) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_changer(*dipole)) continue;
     const TapChanger changer(*dipole);
@@ -106,7 +104,7 @@ void normalize(Network& network) {
     network.warnings.push_back(
         texts::format("%s : régulation automatique de la prise disponible en load flow et IVVC "
                       "seulement (cran initial %d utilisé)",
-                      {changer.name, std::to_string(changer.pos)}));
+                      {changer.name, changer.pos}));
   }
 }
 

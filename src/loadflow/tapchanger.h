@@ -31,8 +31,9 @@ struct TapChanger : SteppedRegulator {
 /// on the neutral is not automatic.
 std::vector<TapChanger> collect(Network& network);
 
-/// Puts every tap changer on its initial tap, and warns when the problem type will not move it.
-void normalize(Network& network);
+/// Puts every tap changer on its initial tap. Where the calculation moves none, it warns of each
+/// that should move by itself.
+void normalize(Network& network, bool moves_taps);
 
 /// Load flow in which the tap changers keep their voltages. Returns the number of taps moved.
 int solve_load_flow(Network& network, const LoadFlow& inner);

@@ -80,14 +80,6 @@ void read(const Network& network, VarCompensator& device) {
 
 }  // namespace
 
-std::optional<VarKind> var_kind(const Dipole& dipole) {
-  if (!dipole.holdsVoltage()) return std::nullopt;
-  const std::string word = equipment::trimmed_word(dipole, "derType");
-  if (word == "statcom") return VarKind::statcom;
-  if (word == "svc") return VarKind::svc;
-  return std::nullopt;
-}
-
 VarCompensator::VarCompensator(Dipole& dipole, VarKind the_kind)
     : d(&dipole),
       kind(the_kind),

@@ -5,7 +5,7 @@
 
 #include "circuit/load_flow.h"
 #include "circuit/network.h"
-#include "machines/induction_circuit.h"
+#include "induction/circuit.h"
 
 /// Cage induction machines of a drawn network: motors and fixed-speed generators. Each is a load
 /// bus whose powers follow from its voltage and its load torque.

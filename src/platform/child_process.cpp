@@ -37,12 +37,15 @@ constexpr double idle_seconds = 1;
 // How long the system may take to clear a killed process away.
 constexpr double burial_seconds = 2;
 
-using Message = ChildProcess::Reply;
+struct Message {
+  std::uint64_t note = 0;  // with a text for a job its time in ms, with a reply whether it failed
+  std::string text;
+};
 
 // What stands before the text of a message.
 struct Header {
   std::uint64_t size = 0;
-  std::uint64_t failed = 0;
+  std::uint64_t note = 0;
 };
 
 // The functions for messages serve both sides. They return false when the time is up, and throw a
@@ -61,8 +64,8 @@ bool send_bytes(int socket, std::string_view rest, const Deadline& deadline) {
   return true;
 }
 
-bool send_message(int socket, bool failed, std::string_view text, const Deadline& deadline) {
-  const Header header{text.size(), failed};
+bool send_message(int socket, std::uint64_t note, std::string_view text, const Deadline& deadline) {
+  const Header header{text.size(), note};
   return send_bytes(socket, {reinterpret_cast<const char*>(&header), sizeof header}, deadline) &&
          send_bytes(socket, text, deadline);
 }
@@ -87,14 +90,15 @@ bool receive_message(int socket, Message& message, const Deadline& deadline) {
   if (!receive_bytes(socket, reinterpret_cast<char*>(&header), sizeof header, deadline)) {
     return false;
   }
-  message.failed = header.failed != 0;
+  message.note = header.note;
   message.text.resize(header.size);
   return receive_bytes(socket, message.text.data(), message.text.size(), deadline);
 }
 
-Message run_job(Job job, std::string_view text) {
+Message run_job(Job job, const Message& order) {
+  const CalculationDeadline deadline(Deadline(static_cast<double>(order.note) / 1000));
   try {
-    return {false, job(text)};
+    return {false, job(order.text)};
   } catch (const std::exception& failure) {
     console::report(failure.what());
     return {true, failure.what()};
@@ -158,8 +162,8 @@ std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
       if (!wait_for(child_socket, POLLIN, Deadline(idle_seconds))) memory::release();
       Message message;
       receive_message(child_socket, message, Deadline::never());
-      message = run_job(*job, message.text);
-      send_message(child_socket, message.failed, message.text, Deadline::never());
+      message = run_job(*job, message);
+      send_message(child_socket, message.note, message.text, Deadline::never());
     }
   } catch (const ChildStopped&) {
     return 0;
@@ -205,13 +209,14 @@ bool ChildProcess::alive() const { return !wait_for(process_.get(), POLLIN, Dead
 
 void ChildProcess::kill() const { pidfd_send_signal(process_.get(), SIGKILL, nullptr, 0); }
 
-bool ChildProcess::send(std::string_view text, const Deadline& deadline) {
-  return send_message(socket_.get(), false, text, deadline);
+bool ChildProcess::send(std::string_view text, const Deadline& deadline,
+                        std::chrono::milliseconds job_time) {
+  return send_message(socket_.get(), static_cast<std::uint64_t>(job_time.count()), text, deadline);
 }
 
 std::optional<ChildProcess::Reply> ChildProcess::receive(const Deadline& deadline) {
   if (!wait_for(socket_.get(), POLLIN, deadline)) return std::nullopt;
-  Reply reply;
-  if (!receive_message(socket_.get(), reply, Deadline(transfer_seconds))) throw ChildStopped();
-  return reply;
+  Message message;
+  if (!receive_message(socket_.get(), message, Deadline(transfer_seconds))) throw ChildStopped();
+  return Reply{message.note != 0, std::move(message.text)};
 }

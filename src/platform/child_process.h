@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -41,8 +42,9 @@ class ChildProcess {
   bool alive() const;
 
   /// False when the process did not take the whole text in time; it can't be used any more then.
-  /// Throws ChildStopped.
-  bool send(std::string_view text, const Deadline& deadline);
+  /// The job finds how long it may take in `CalculationDeadline`. Throws ChildStopped.
+  bool send(std::string_view text, const Deadline& deadline,
+            std::chrono::milliseconds job_time = std::chrono::hours(24));
 
   /// The reply to the text sent before, or nothing when none has come in time. Throws ChildStopped.
   std::optional<Reply> receive(const Deadline& deadline);

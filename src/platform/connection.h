@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/deadline.h"
+#include "base/deadline.h"
 #include "platform/descriptor.h"
 
 /// One client's connection over TCP. Whatever goes wrong with it, a wait that takes too long

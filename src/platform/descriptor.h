@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/deadline.h"
+#include "base/deadline.h"
 
 /// Owns an open file, socket or process handle of the system.
 class Descriptor {

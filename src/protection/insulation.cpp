@@ -61,17 +61,17 @@ Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double U
 void check(const Dipole& dipole, double Um, Arrester& arrester,
            std::vector<std::string>& warnings) {
   const auto setting = [&](std::string_view key) { return equipment::number(dipole, key, 0); };
-  const auto fail = [&](std::string_view message, std::vector<std::string> arguments) {
+  const auto fail = [&](std::string_view message,
+                        std::initializer_list<texts::Argument> arguments) {
     arrester.ok = false;
-    arguments.insert(arguments.begin(), arrester.name);
-    warnings.push_back(texts::format(message, arguments));
+    warnings.push_back("parafoudre " + arrester.name + " : " + texts::format(message, arguments));
   };
   const auto kV = [](double voltage) { return numbers::fixed(voltage, 2); };
 
   const double Uc = setting("arrUc");
   const double service = Um / std::numbers::sqrt3;
   if (Uc > 0 && Uc < service - 1e-9) {
-    fail("parafoudre %s : Uc = %s kV < Um/√3 = %s kV (tension de service continue insuffisante)",
+    fail("Uc = %s kV < Um/√3 = %s kV (tension de service continue insuffisante)",
          {kV(Uc), kV(service)});
   }
   const double Ur = setting("arrUr");
@@ -79,20 +79,19 @@ void check(const Dipole& dipole, double Um, Arrester& arrester,
   if (T == 0) T = 1;
   if (arrester.tov && Ur > 0 && Ur * T < *arrester.tov - 1e-9) {
     fail(
-        "parafoudre %s : surtension temporaire %s kV (k = %s) > T·Ur = %s kV : surcharge thermique "
+        "surtension temporaire %s kV (k = %s) > T·Ur = %s kV : surcharge thermique "
         "; choisir Ur ≥ %s kV",
         {kV(*arrester.tov), kV(*arrester.k), kV(T * Ur), kV(*arrester.tov / T)});
   }
   if (arrester.m_li && *arrester.m_li < 1.2) {
     fail(
-        "parafoudre %s : marge aux chocs de foudre %s < 1,2 (LIWV %s kV, Ueq %s kV) : rapprocher "
+        "marge aux chocs de foudre %s < 1,2 (LIWV %s kV, Ueq %s kV) : rapprocher "
         "le parafoudre ou baisser Upl",
         {numbers::fixed(*arrester.m_li, 2), numbers::fixed(setting("arrLIWV"), 0),
          numbers::fixed(arrester.ueq, 0)});
   }
   if (arrester.m_si && *arrester.m_si < 1.15) {
-    fail("parafoudre %s : marge aux chocs de manœuvre %s < 1,15",
-         {numbers::fixed(*arrester.m_si, 2)});
+    fail("marge aux chocs de manœuvre %s < 1,15", {numbers::fixed(*arrester.m_si, 2)});
   }
 }
 

@@ -140,7 +140,7 @@ void read_dipole(Network& network, xml::Element element) {
   }
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
-                                    {dipole.text(), std::to_string(ports.size())}));
+                                    {dipole.text(), ports.size()}));
   }
   read_port(dipole.portIn, ports[0]);
   read_port(dipole.portOut, ports[1]);

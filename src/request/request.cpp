@@ -100,8 +100,7 @@ std::optional<std::int64_t> extractNetworkNeutralPortId(const Request& request) 
   throw type_error("neutral-port-Id doit être un nombre");
 }
 
-std::string setNetworkFrequency(Network& network, std::string_view problemToSolve,
-                                const Value& grid_frequency) {
+void setNetworkFrequency(Network& network, Frequency frequency, const Value& grid_frequency) {
   double grid = network.f;
   if (!grid_frequency.empty()) {
     grid = grid_frequency.number().value_or(NAN);
@@ -109,9 +108,9 @@ std::string setNetworkFrequency(Network& network, std::string_view problemToSolv
       throw value_error("grid-frequency illisible : '" + grid_frequency.text() + "'");
     }
   }
-  if (problemToSolve != "linearSystem") {
+  if (frequency == Frequency::of_grid) {
     network.f = grid;
-    return {};
+    return;
   }
   bool alternating = false;
   bool direct = false;
@@ -121,8 +120,8 @@ std::string setNetworkFrequency(Network& network, std::string_view problemToSolv
     if (kind == Kind::ACvoltageSource || kind == Kind::ACcurrentSource) {
       alternating = true;
       if (!is_frequency(dipole->f)) {
-        return texts::format("fréquence inutilisable : %s Hz (%s)",
-                             {numbers::shortest(dipole->f), dipole->text()});
+        throw refusal(texts::format("fréquence inutilisable : %s Hz (%s)",
+                                    {numbers::shortest(dipole->f), dipole->text()}));
       }
       if (dipole->f != 0) frequencies.push_back(dipole->f);
     } else if (dipole->isVoltageSource() || dipole->isCurrentSource()) {
@@ -130,14 +129,14 @@ std::string setNetworkFrequency(Network& network, std::string_view problemToSolv
     }
   }
   if (alternating && direct) {
-    return "sources continues et alternatives dans le même réseau : non supporté (superposition)";
+    throw refusal(
+        "sources continues et alternatives dans le même réseau : non supporté (superposition)");
   }
   std::sort(frequencies.begin(), frequencies.end());
   frequencies.erase(std::unique(frequencies.begin(), frequencies.end()), frequencies.end());
   if (frequencies.size() > 1) {
-    return texts::format("sources alternatives de fréquences différentes : %s Hz",
-                         {Value(frequencies).text()});
+    throw refusal(texts::format("sources alternatives de fréquences différentes : %s Hz",
+                                {Value(frequencies).text()}));
   }
   network.f = !frequencies.empty() ? frequencies.front() : direct ? 0.0 : grid;
-  return {};
 }

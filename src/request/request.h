@@ -45,7 +45,8 @@ std::optional<std::int64_t> extractNetworkNeutralPortId(const Request& request);
 /// network's neutral port must be set before.
 void create_network(Network& network, const Request& request);
 
-/// Sets the frequency of a linear circuit from its sources, that of every other calculation from
-/// the grid's. Returns why the sources cannot be computed together, or the empty text.
-std::string setNetworkFrequency(Network& network, std::string_view problemToSolve,
-                                const Value& grid_frequency);
+/// Which frequency a calculation has: that of the drawn sources, or the grid's.
+enum class Frequency { of_sources, of_grid };
+
+/// Sets the frequency of the network. Refuses sources that cannot be computed together.
+void setNetworkFrequency(Network& network, Frequency frequency, const Value& grid_frequency);

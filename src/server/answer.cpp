@@ -14,11 +14,6 @@ namespace {
 using answer_format::append_line;
 using answer_format::num;
 
-// The problem types whose answers give the values of every bus.
-constexpr std::string_view LF_RESULT_TYPES[] = {
-    "loadFlow", "distributionLoadFlow", "timeSeries", "hostingCapacity", "opf", "flisr", "ivvc",
-    "vpp"};
-
 constexpr std::pair<std::string_view, double Dipole::*> bus_values[] = {
     {"V", &Dipole::V},       {"phase", &Dipole::phase}, {"Pgen", &Dipole::Pgen},
     {"Qgen", &Dipole::Qgen}, {"Pload", &Dipole::Pload}, {"Qload", &Dipole::Qload}};
@@ -149,10 +144,8 @@ std::string build_response(const Network& network, const Outcome& outcome) {
     if (outcome.sc) append_short_circuit(answer, *outcome.sc);
     answer += outcome.sections;
   }
-  const bool with_bus_values =
-      std::ranges::find(LF_RESULT_TYPES, network.problemType) != std::end(LF_RESULT_TYPES);
   for (const Dipole* dipole : network.networkComponents) {
-    append_dipole(answer, *dipole, failed, with_bus_values);
+    append_dipole(answer, *dipole, failed, outcome.shows_buses);
   }
   return answer += "end\n";
 }

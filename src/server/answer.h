@@ -11,6 +11,7 @@ struct Outcome {
   std::string error;                     ///< why the calculation failed; empty when it did not
   std::optional<ShortCircuitResult> sc;  ///< the fault that was computed
   std::string sections;                  ///< further result sections, as complete lines
+  bool shows_buses = false;              ///< whether the values of every bus are given
 };
 
 /// Writes the answer to a calculation request: status, message, result sections, one block for each

@@ -79,7 +79,7 @@ std::optional<std::string> answer(std::string data, const std::string& who,
                             (service.access_keys ? " ; " + access.message : " (accès libre)"));
   }
   const std::string holder = access.holder ? " — " + *access.holder : "";
-  console::print(texts::format("requête de %s%s (%d octets)", {who, holder, std::to_string(size)}));
+  console::print(texts::format("requête de %s%s (%d octets)", {who, holder, size}));
   try {
     return service.calculate(text);
   } catch (const CalcError& failure) {

@@ -24,12 +24,11 @@ constexpr double farewell_seconds = 2;
 std::string banner(const Options& options, int port, int workers) {
   const std::string calculation =
       workers > 0 ? texts::format("%d processus de calcul, %s s max par calcul",
-                                  {std::to_string(workers),
-                                   numbers::significant(options.max_calc_seconds, 6)})
+                                  {workers, numbers::significant(options.max_calc_seconds, 6)})
                   : "calcul dans les threads";
   return texts::format(
       "Serveur Quendrix %s en attente sur le port %d (%s, %s, %s) ...",
-      {VERSION, std::to_string(port), options.tls_cert.empty() ? "sans chiffrement" : "TLS",
+      {VERSION, port, options.tls_cert.empty() ? "sans chiffrement" : "TLS",
        options.keys.empty() ? "accès libre" : "clés d'accès : " + options.keys, calculation});
 }
 

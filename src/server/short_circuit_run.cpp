@@ -1,5 +1,6 @@
 #include "server/short_circuit_run.h"
 
+#include "base/error.h"
 #include "protection/insulation.h"
 #include "protection/protection.h"
 #include "shortcircuit/earthing.h"
@@ -48,7 +49,7 @@ Outcome run_short_circuit(Network& network, const Request& request) {
   try {
     solution = solve_short_circuit(request, network, network.warnings);
   } catch (const ShortCircuitError& error) {
-    return {.error = std::string("court-circuit : ") + error.what()};
+    throw refusal(std::string("court-circuit : ") + error.what());
   }
   auto& [result, elements] = solution;
   write_values(network, elements);

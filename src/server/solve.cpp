@@ -6,8 +6,7 @@
 #include "base/error.h"
 #include "base/ordered_map.h"
 #include "base/texts.h"
-#include "bridge/error.h"
-#include "bridge/study.h"
+#include "bridge/studies/json_study.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
@@ -19,10 +18,14 @@
 
 namespace {
 
-// What a problem type runs. Results of the elements go onto the network's dipoles.
+// A problem type: what it runs, and how its network is prepared and shown. Results of the elements
+// go onto the network's dipoles.
 struct Calculation {
-  Outcome (*run)(Network&, const Request&);
+  Outcome (*run)(Network&, const Request&) = nullptr;  // without one, it is known and not available
   bool on_drawing = true;  // else the request needs no dipoles, and the network is empty
+  Frequency frequency = Frequency::of_grid;
+  bool shows_buses = false;  // the answer gives the values of every bus
+  bool moves_taps = false;   // tap changers regulate
 };
 
 Outcome linear_system(Network& network, const Request&) {
@@ -39,8 +42,7 @@ LoadFlow load_flow_solver(const std::string& method) {
 
 Outcome load_flow(Network& network, const Request& request) {
   network.getAdmittanceMatrix();
-  const std::string error = network.checkLoadFlowNetwork();
-  if (!error.empty()) return {.error = error};
+  network.checkLoadFlowNetwork();
   regulation::solve_load_flow(network, load_flow_solver(request.header("method", "").text()));
   network.checkResults();
   return {};
@@ -50,17 +52,31 @@ Outcome json_study(Network& network, const Request& request) {
   return {.sections = solve_study(request, network.problemType)};
 }
 
-// One row for each problem type.
-// clang-format off
 const OrderedMap<std::string_view, Calculation> calculations = {
-    {"linearSystem", {linear_system}},
-    {"loadFlow", {load_flow}},
-    {"shortCircuit", {run_short_circuit}},
-    {"study", {json_study, false}},
-    {"emt", {json_study, false}},
-    {"sizing", {json_study, false}},
+    {"linearSystem", {.run = linear_system, .frequency = Frequency::of_sources}},
+    {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
+    {"shortCircuit", {.run = run_short_circuit}},
+    {"distributionLoadFlow", {.shows_buses = true}},
+    {"timeSeries", {.shows_buses = true}},
+    {"hostingCapacity", {.shows_buses = true}},
+    {"dynamics", {}},
+    {"opf", {.shows_buses = true}},
+    {"dispatch", {}},
+    {"flisr", {.shows_buses = true}},
+    {"ivvc", {.shows_buses = true, .moves_taps = true}},
+    {"vpp", {.shows_buses = true}},
+    {"microgridTest", {}},
+    {"ami", {}},
+    {"study", {.run = json_study, .on_drawing = false}},
+    {"emt", {.run = json_study, .on_drawing = false}},
+    {"sizing", {.run = json_study, .on_drawing = false}},
 };
-// clang-format on
+
+const Calculation& calculation_named(const std::string& problem_type) {
+  static const Calculation unknown;
+  const Calculation* calculation = calculations.find(problem_type);
+  return calculation ? *calculation : unknown;
+}
 
 void set_base_voltage(Network& network, const Request& request) {
   const Value value = request.header("grid-voltage", 0.0);
@@ -76,37 +92,31 @@ void set_base_voltage(Network& network, const Request& request) {
   if (volts != 0) network.Ubase = volts / 1000.0;
 }
 
-// Builds what the request draws, with its equipment in the initial state. Returns why it cannot be
-// computed, or the empty text.
-std::string build_network(Network& network, const Request& request) {
+// Builds what the request draws, with its equipment in the initial state.
+void build_network(Network& network, const Request& request, const Calculation& calculation) {
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
   set_base_voltage(network, request);
   create_network(network, request);
-  regulation::normalize(network);
-  return setNetworkFrequency(network, network.problemType, request.header("grid-frequency"));
+  regulation::normalize(network, calculation.moves_taps);
+  setNetworkFrequency(network, calculation.frequency, request.header("grid-frequency"));
 }
 
-Outcome calculate(Network& network, const Request& request) {
-  const Calculation* calculation = calculations.find(network.problemType);
-  if (!calculation || calculation->on_drawing) {
-    const std::string error = build_network(network, request);
-    if (!error.empty()) return {.error = error};
-  }
-  if (!calculation) {
-    return {.error = texts::format("calcul \"%s\" non implémenté", {network.problemType})};
-  }
-  return calculation->run(network, request);
+Outcome calculate(Network& network, const Request& request, const Calculation& calculation) {
+  if (calculation.on_drawing) build_network(network, request, calculation);
+  if (calculation.run) return calculation.run(network, request);
+  throw refusal(texts::format("calcul \"%s\" non implémenté", {network.problemType}));
 }
 
 // Tells the operator of a failure, and returns what the client reads of it.
 std::string report(const std::exception& failure) {
   const std::string text = failure.what();
-  if (dynamic_cast<const BridgeError*>(&failure)) {
+  const auto* error = dynamic_cast<const Error*>(&failure);
+  const ErrorKind kind = error ? error->kind() : ErrorKind::other;
+  if (kind == ErrorKind::refused) {
     console::print("calcul impossible : " + text);
     return text.empty() ? "erreur" : text;
   }
-  const auto* error = dynamic_cast<const Error*>(&failure);
-  if (error && error->kind() == ErrorKind::invalid_value) {
+  if (kind == ErrorKind::invalid_value) {
     console::print("requête invalide : " + text);
     return "requête invalide : " + text;
   }
@@ -122,8 +132,16 @@ Solution solve(std::string_view xml_code) {
   try {
     const Request request(xml_code);
     network.problemType = request.header("solve", "linearSystem").text();
-    solution.answer = build_response(network, calculate(network, request));
-  } catch (const std::exception& failure) {
+    const Calculation& calculation = calculation_named(network.problemType);
+    Outcome outcome;
+    try {
+      outcome = calculate(network, request, calculation);
+    } catch (const std::exception& failure) {
+      outcome.error = report(failure);
+    }
+    outcome.shows_buses = calculation.shows_buses;
+    solution.answer = build_response(network, outcome);
+  } catch (const std::exception& failure) {  // a text that is no request
     solution.answer = build_response(network, {.error = report(failure)});
   }
   return solution;

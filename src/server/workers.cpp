@@ -60,7 +60,7 @@ WorkerPool::Worker WorkerPool::take() {
     ++stats_["occupé"];
     throw CalcError(
         texts::format("serveur occupé (%d calculs en cours) : réessayez dans un instant",
-                      {std::to_string(std::max(settings_.size, 1))}));
+                      {std::max(settings_.size, 1)}));
   }
   if (closed_) throw CalcError(unavailable);
   Worker worker = std::move(idle_.front());
@@ -78,7 +78,8 @@ WorkerPool::Worker WorkerPool::take() {
 ChildProcess::Reply WorkerPool::ask(ChildProcess& worker, std::string_view text) {
   if (!worker.alive()) throw CalcError(unavailable);
   try {
-    if (!worker.send(text, Deadline(handover_seconds))) throw CalcError(unavailable);
+    const std::chrono::milliseconds time(Deadline(settings_.max_calc).milliseconds());
+    if (!worker.send(text, Deadline(handover_seconds), time)) throw CalcError(unavailable);
     if (auto reply = worker.receive(Deadline(settings_.max_calc))) return std::move(*reply);
   } catch (const ChildStopped&) {
     throw CalcError("le processus de calcul s'est arrêté (mémoire insuffisante ?) : réessayez");
@@ -87,7 +88,7 @@ ChildProcess::Reply WorkerPool::ask(ChildProcess& worker, std::string_view text)
   throw CalcError(texts::format(
       "durée maximale de calcul dépassée (%d s) : réduisez la taille de l'étude (durée "
       "simulée, nombre de pas, profils)",
-      {std::to_string(numbers::truncate(settings_.max_calc).value_or(0))}));
+      {numbers::truncate(settings_.max_calc).value_or(0)}));
 }
 
 // None when the system refuses; the next request that gets this place tries again.

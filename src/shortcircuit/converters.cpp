@@ -5,13 +5,12 @@
 #include <numbers>
 
 #include "circuit/equipment.h"
-#include "loadflow/var_compensator.h"
 #include "machines/dfig.h"
 
 namespace converters {
 
-using compensation::var_kind;
-using compensation::VarKind;
+using equipment::var_kind;
+using equipment::VarKind;
 
 bool is_current_source(const Dipole& dipole) {
   if (!dipole.holdsVoltage()) return false;

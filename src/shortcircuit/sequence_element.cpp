@@ -6,7 +6,6 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
-#include "loadflow/var_compensator.h"
 #include "machines/dfig.h"
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
@@ -56,7 +55,7 @@ Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) 
 }
 
 Complex generator(Dipole& dipole, const Conditions& conditions) {
-  if (compensation::var_kind(dipole) == compensation::VarKind::svc ||
+  if (equipment::var_kind(dipole) == equipment::VarKind::svc ||
       converters::is_current_source(dipole))
     return Z_OPEN;
   if (dfig::is_dfig(dipole)) return crowbar(dipole, conditions);

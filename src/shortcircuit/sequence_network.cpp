@@ -8,7 +8,6 @@
 #include "circuit/equipment.h"
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
-#include "loadflow/var_compensator.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
@@ -28,7 +27,7 @@ Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
 
 // Whether an element can hold a part of the network at its voltage.
 bool is_source(const Dipole& dipole) {
-  return (dipole.holdsVoltage() && compensation::var_kind(dipole) != compensation::VarKind::svc) ||
+  return (dipole.holdsVoltage() && equipment::var_kind(dipole) != equipment::VarKind::svc) ||
          dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
@@ -48,7 +47,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   create_network(network_, request);
 
   const auto missing = [](const char* message, std::int64_t port) {
-    return ShortCircuitError(texts::format(message, {std::to_string(port)}));
+    return ShortCircuitError(texts::format(message, {port}));
   };
   const Port* neutral_port = find_port(fault.neutral_port);
   if (!neutral_port) throw missing("port neutre %s introuvable", fault.neutral_port);

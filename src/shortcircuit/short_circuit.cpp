@@ -170,7 +170,7 @@ void Calculation::check() {
     const std::string names = texts::join({missing0_.begin(), end}, ", ");
     warnings_.push_back(texts::format(
         "%d élément(s) série sans données homopolaires (R0, X0) : Z0 = Z1 pris par défaut (%s)",
-        {std::to_string(missing0_.size()), names + (missing0_.size() > listed ? " …" : "")}));
+        {missing0_.size(), names + (missing0_.size() > listed ? " …" : "")}));
   }
   if (is_inf(result_.Z0)) {
     warnings_.push_back(

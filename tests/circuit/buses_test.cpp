@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/error.h"
 #include "circuits.h"
 
 namespace {
@@ -50,13 +51,19 @@ TEST_F(SmallNetwork, MainDipoleDecidesTheKind) {
 }
 
 TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
-  EXPECT_EQ(network.checkLoadFlowNetwork(), "");
+  const auto refused = [this]() -> std::string {
+    try {
+      network.checkLoadFlowNetwork();
+    } catch (const Error& error) {
+      return error.what();
+    }
+    return "";
+  };
+  EXPECT_EQ(refused(), "");
   line1.Xs = 0;
-  EXPECT_EQ(network.checkLoadFlowNetwork(),
-            "branche d'impédance nulle entre bus : non supportée en load flow");
+  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
   slack.setType("PVbus");
-  EXPECT_EQ(network.checkLoadFlowNetwork(),
-            "le load flow nécessite exactement un SlackBus (0 trouvé(s))");
+  EXPECT_EQ(refused(), "le load flow nécessite exactement un SlackBus (0 trouvé(s))");
 }
 
 TEST_F(SmallNetwork, BusShuntsAndPerUnitMatrix) {

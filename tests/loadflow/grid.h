@@ -29,7 +29,7 @@ class Grid : public Network {
 
   void run(const LoadFlow& solver) {
     getAdmittanceMatrix();
-    ASSERT_EQ(checkLoadFlowNetwork(), "");
+    ASSERT_NO_THROW(checkLoadFlowNetwork());
     solver(*this);
   }
 

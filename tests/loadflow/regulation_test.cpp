@@ -10,7 +10,6 @@ namespace {
 // was said before the load flow.
 TEST(Regulation, OnlyTheLastLoadFlowCounts) {
   Grid grid;
-  grid.problemType = "loadFlow";
   grid.on(1, kinds::SlackBus(grid, {.V = 10}));
   Dipole& transformer = grid.line(1, 2, {0, 0.05});
   transformer.extra = {{"tapMode", "auto"}};
@@ -18,7 +17,7 @@ TEST(Regulation, OnlyTheLastLoadFlowCounts) {
   grid.line(2, 3, {0, 0.1});
   Dipole& g = grid.on(3, kinds::PVbus(grid, {.V = 10.4}, "G"));
   g.extra = {{"qlimMode", "fixed"}, {"Qmax", 5}};
-  regulation::normalize(grid);
+  regulation::normalize(grid, true);
   grid.warnings = {"préparation"};
   grid.run(
       [](Network& network) { regulation::solve_load_flow(network, newton_raphson::solver(1e-9)); });

@@ -66,17 +66,15 @@ TEST(TapChanger, Data) {
 }
 
 TEST(TapChanger, OtherCalculationsKeepTheInitialTap) {
-  for (const auto& [problem, warnings] :
-       {std::pair{"shortCircuit", 1}, {"ivvc", 0}, {"loadFlow", 0}}) {
+  for (const bool moves_taps : {false, true}) {
     Grid grid;
-    grid.problemType = problem;
     Dipole& dipole = grid.line(1, 2, {0, 0.1});
     dipole.Id = 5;
     dipole.extra = {{"tapPos", 2}, {"tapMode", "auto"}};
-    normalize(grid);
+    normalize(grid, moves_taps);
     EXPECT_EQ(dipole.extra.at("tapRatio").number(), 1.025);
-    ASSERT_EQ(grid.warnings.size(), warnings);
-    if (warnings > 0) {
+    ASSERT_EQ(grid.warnings.size(), moves_taps ? 0 : 1);
+    if (!moves_taps) {
       EXPECT_EQ(grid.warnings[0],
                 "T5 : régulation automatique de la prise disponible en load flow et IVVC seulement "
                 "(cran initial 2 utilisé)");
@@ -95,11 +93,10 @@ struct Feeder {
   /// Drawn from the source to the load, or the other way round.
   Feeder(bool reversed, Data data)
       : transformer(reversed ? grid.line(2, 1, {0, 0.05}) : grid.line(1, 2, {0, 0.05})) {
-    grid.problemType = "loadFlow";
     grid.line(2, 3, {0, 0.05});
     transformer.extra = std::move(data);
     transformer.Id = 3;
-    normalize(grid);
+    normalize(grid, true);
   }
 
   int regulate() {

@@ -8,7 +8,7 @@
 #include <climits>
 #include <string>
 
-#include "platform/deadline.h"
+#include "base/deadline.h"
 
 namespace {
 

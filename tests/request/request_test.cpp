@@ -88,7 +88,7 @@ TEST(CreateNetwork, BuildsAndSolvesADrawnCircuit) {
   Network network;
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
   create_network(network, request);
-  EXPECT_EQ(setNetworkFrequency(network, "linearSystem", {}), "");
+  setNetworkFrequency(network, Frequency::of_sources, {});
   ASSERT_TRUE(network.potentials()) << network.errorMessage;
   const Dipole& load = *network.networkComponents[2];
   EXPECT_EQ(load.name, "Z 1");
@@ -150,6 +150,15 @@ TEST(CreateNetwork, RefusesWhatItCannotBuild) {
   }
 }
 
+std::string refused(Network& network, const Value& grid_frequency) {
+  try {
+    setNetworkFrequency(network, Frequency::of_sources, grid_frequency);
+  } catch (const Error& error) {
+    return error.what();
+  }
+  return "";
+}
+
 TEST(SetNetworkFrequency, FollowsTheSources) {
   struct Case {
     std::vector<std::pair<const char*, double>> sources;  // type, and f or E
@@ -175,9 +184,9 @@ TEST(SetNetworkFrequency, FollowsTheSources) {
       Dipole& source = network.add(type);
       type[0] == 'A' ? source.f = value : (source.setE(value), 0);
     }
-    EXPECT_EQ(setNetworkFrequency(network, "linearSystem", 60.0), c.refusal);
+    EXPECT_EQ(refused(network, 60.0), c.refusal);
     EXPECT_EQ(network.f, c.f);
-    EXPECT_EQ(setNetworkFrequency(network, "loadFlow", 60.0), "");
+    setNetworkFrequency(network, Frequency::of_grid, 60.0);
     EXPECT_EQ(network.f, 60);
   }
 }
@@ -185,10 +194,9 @@ TEST(SetNetworkFrequency, FollowsTheSources) {
 TEST(SetNetworkFrequency, RefusesWhatIsNoFrequency) {
   for (const double f : {-50.0, -INF, INF}) {
     Network network;
-    EXPECT_THROW(setNetworkFrequency(network, "loadFlow", f), Error);
+    EXPECT_THROW(setNetworkFrequency(network, Frequency::of_grid, f), Error);
     network.add("ACvoltageSource", "G").f = f;
-    EXPECT_EQ(setNetworkFrequency(network, "linearSystem", {}),
-              "fréquence inutilisable : " + numbers::shortest(f) + " Hz (G)");
+    EXPECT_EQ(refused(network, {}), "fréquence inutilisable : " + numbers::shortest(f) + " Hz (G)");
   }
 }
 

@@ -35,15 +35,14 @@ TEST(Answer, PutsTheErrorAndTheWarningsIntoTheMessage) {
 
 TEST(Answer, HoldsNoResultsButBusValuesWhenTheCalculationFailed) {
   Network network;
-  network.problemType = "loadFlow";
   network.errorMessage = "x";
   Dipole& bus = kinds::PQbus(network, {.V = 20, .Pload = NAN});
   bus.Id = 4;
   bus.I = bus.U = 5;
   bus.out_tags["tag"] = 1;
   bus.sc = std::make_unique<FaultValues>();
-  const std::string answer =
-      build_response(network, {.sc = ShortCircuitResult{}, .sections = "<more></more>\n"});
+  const std::string answer = build_response(
+      network, {.sc = ShortCircuitResult{}, .sections = "<more></more>\n", .shows_buses = true});
   EXPECT_EQ(answer,
             "<status>error</status>\n<message>x</message>\n<PQbus4>\n"
             "<I>0.0</I>\n<phaseI>0.0</phaseI>\n<U>0.0</U>\n<phaseU>0.0</phaseU>\n"

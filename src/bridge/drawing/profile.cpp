@@ -1,0 +1,30 @@
+#include "bridge/drawing/profile.h"
+
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+
+namespace {
+
+std::vector<double> series(const Value& value, std::string_view name) {
+  if (const auto* numbers = value.get_if<Value::Numbers>()) return *numbers;
+  if (const auto* integers = value.get_if<Value::Integers>()) {
+    return {integers->begin(), integers->end()};
+  }
+  const auto* text = value.get_if<std::string>();
+  const auto number = text ? numbers::parse(*text) : value.number();
+  if (!number) throw value_error(std::string(name) + " : nombre illisible : '" + *text + "'");
+  return {*number};
+}
+
+}  // namespace
+
+std::optional<std::vector<double>> profile(const Value& value, std::optional<std::size_t> steps,
+                                           std::string_view name) {
+  if (value.empty()) return std::nullopt;
+  std::vector<double> values = series(value, name);
+  if (!steps || values.size() == *steps) return values;
+  if (values.size() == 1) return std::vector<double>(*steps, values[0]);
+  throw BridgeError(
+      texts::format("%s : %d valeurs au lieu de %d", {std::string(name), values.size(), *steps}));
+}

@@ -1,0 +1,36 @@
+#include "bridge/studies/json_study.h"
+
+#include "base/json.h"
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+#include "der/studies/api.h"
+#include "request/answer_format.h"
+
+namespace {
+
+json::Object read_document(const Request& request) {
+  const std::string_view text = request.root().child("study-json").text();
+  if (texts::trim(text).empty()) {
+    throw BridgeError(
+        "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
+        "des études JSON)");
+  }
+  return der::api::read_document(text);
+}
+
+}  // namespace
+
+std::string solve_study(const Request& request, std::string_view solve_name) {
+  json::Object document = read_document(request);
+  if (solve_name != "study" && !document.contains("study")) {
+    document["study"] = std::string(solve_name);
+  }
+  json::Object result = der::api::run(document);
+  if (result.at("status") != "ok") {
+    throw BridgeError(*result.at("message").get_if<std::string>());
+  }
+  std::string section;
+  answer_format::append_line(section, "result-json",
+                             answer_format::esc(json::write(std::move(result))));
+  return section;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "der/feeder/feeder.h"
+
+namespace der::loadflow3ph {
+
+struct HostingOptions {
+  double v_max = 1.05;         ///< highest voltage allowed, pu
+  double loading_max = 100;    ///< highest loading of a branch allowed, percent
+  double load_scale = 0.3;     ///< multiplies the loads: the hour of least consumption
+  std::optional<double> p_hi;  ///< power that the search starts around, kW; found from the loads
+  InverterControl control = {};
+  double tol_kw = 1;  ///< width of what stays unknown
+};
+
+/// The largest power of an inverter, kW, that can be connected to the bus on all its phases while
+/// every voltage and every loading stays allowed; 0 when not even the feeder as it is does so.
+/// Throws a LoadFlowError for a feeder that is no tree, and a KeyError for a bus that it lacks.
+double hosting_capacity(const Feeder& feeder, const std::string& bus,
+                        const HostingOptions& options = {});
+
+}  // namespace der::loadflow3ph

@@ -1,0 +1,298 @@
+#include "der/feeder/loadflow3ph.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <numeric>
+
+#include "base/error.h"
+
+namespace der::loadflow3ph {
+namespace {
+
+int bus_named(BusFinder& buses, const std::string& name) {
+  if (const auto bus = buses.find(name)) return *bus;
+  throw key_error(name);
+}
+
+void require_ratings(const Transformer& transformer) {
+  if (transformer.kv1 != 0 && transformer.kv2 != 0 && transformer.s_kva != 0) return;
+  throw division_error("transformateur " + transformer.frm + "-" + transformer.to +
+                       " : tension ou puissance assignée nulle");
+}
+
+// A unit cannot deliver through a conductor that is not there.
+void require_phases(const DER& unit, const PhaseMask& mask, const PhaseMask& of_bus) {
+  for (int phase = 0; phase < 3; ++phase) {
+    if (!mask[phase] || of_bus[phase]) continue;
+    throw LoadFlowError("unité " + unit.name + " : phase " + PHASES[phase] + " absente du noeud " +
+                        unit.bus);
+  }
+}
+
+std::shared_ptr<const FeederNames> names_of(const Feeder& feeder, const Topology& topology) {
+  auto names = std::make_shared<FeederNames>();
+  names->buses = topology.names;
+  for (const Topology::Branch& branch : topology.branches) {
+    names->branches.push_back(name_of(branch));
+  }
+  for (const DER& unit : feeder.ders) names->units.push_back(unit.name);
+  return names;
+}
+
+bool has_capacitance(const Line& line) { return line.y && *line.y != PhaseMatrix(); }
+
+bool all_finite(const PhaseVector& v) {
+  return is_finite(v[0]) && is_finite(v[1]) && is_finite(v[2]);
+}
+
+}  // namespace
+
+Sweep::Sweep(const Feeder& feeder)
+    : feeder_(feeder), topology_(feeder), names_(names_of(feeder, topology_)) {
+  place_buses();
+  place_shunts();
+  place_loads();
+  place_units();
+}
+
+void Sweep::place_buses() {
+  const std::size_t n = topology_.names.size();
+  place_.resize(n);
+  upstream_.resize(n);
+  step_down_.assign(n, 1.0);
+  reach_.resize(n);
+  z_.resize(n);
+  v_nom_.resize(n);
+  for (std::size_t k = 0; k < n; ++k) {
+    const int bus = topology_.order[k];
+    place_[bus] = static_cast<int>(k);
+    v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
+    if (!(v_nom_[k] > 0)) {
+      throw value_error("noeud " + topology_.names[bus] + " : kv doit être positif");
+    }
+    if (k > 0) place_feeding_branch(k);
+  }
+  set_source(feeder_.v_source_pu);
+}
+
+void Sweep::set_source(double v_pu) {
+  const double angle = feeder_.angle_source_deg * std::numbers::pi / 180;
+  const Complex phase_a = v_pu * v_nom_.front() * std::polar(1.0, angle);
+  v_source_ = {phase_a, phase_a * A2, phase_a * A};
+}
+
+void Sweep::place_feeding_branch(std::size_t k) {
+  const int bus = topology_.order[k];
+  upstream_[k] = place_[*topology_.parent[bus]];
+  const Topology::Branch& branch = topology_.branches[*topology_.parent_branch[bus]];
+  if (const auto* line = std::get_if<const Line*>(&branch)) {
+    z_[k] = (*line)->z;
+  } else {
+    const Transformer& transformer = *std::get<const Transformer*>(branch);
+    require_ratings(transformer);
+    z_[k] = PhaseMatrix::diagonal(transformer.zt());
+    step_down_[k] = 1 / transformer.ratio();
+  }
+  for (int phase = 0; phase < 3; ++phase) {
+    const bool present = topology_.phases[bus][phase];
+    reach_[k][phase] = present ? step_down_[k] : 0;
+    for (int other = 0; other < 3 && !present; ++other) z_[k](phase, other) = 0;
+  }
+}
+
+void Sweep::set_kv1(std::size_t transformer, double kv1) {
+  const Transformer& data = feeder_.transformers[transformer];
+  if (!(kv1 > 0)) {
+    throw value_error("transformateur " + data.frm + "-" + data.to + " : kv1 doit être positif");
+  }
+  // Topology has found that the transformer feeds the bus at its secondary.
+  const int place = place_[*feeder_.buses.place(data.to)];
+  step_down_[place] = data.kv2 / kv1;
+  for (double& reach : reach_[place]) {
+    if (reach != 0) reach = step_down_[place];
+  }
+}
+
+// Half of each line's admittance stands at each of its ends.
+void Sweep::place_shunts() {
+  if (std::none_of(feeder_.lines.begin(), feeder_.lines.end(), has_capacitance)) return;
+  shunt_.resize(place_.size());
+  for (std::size_t k = 1; k < shunt_.size(); ++k) {
+    const PhaseMatrix half = half_shunt(k);
+    shunt_[k] += half;
+    shunt_[upstream_[k]] += half;
+  }
+}
+
+// Of the line that feeds the bus, which has no conductor for a phase that one of its ends lacks.
+PhaseMatrix Sweep::half_shunt(std::size_t k) const {
+  const int bus = topology_.order[k];
+  const auto* line = std::get_if<const Line*>(&topology_.branches[*topology_.parent_branch[bus]]);
+  if (!line || !(*line)->y) return {};
+  PhaseMatrix half = *(*line)->y * 0.5;
+  keep_phases(half, topology_.phases[bus]);
+  return half;
+}
+
+void Sweep::place_units() {
+  BusFinder buses(feeder_);
+  for (const DER& unit : feeder_.ders) {
+    const int bus = bus_named(buses, unit.bus);
+    const PhaseMask mask = mask_of(unit.phases);
+    const auto phases = std::count(mask.begin(), mask.end(), true);
+    if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
+    if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
+    require_phases(unit, mask, topology_.phases[bus]);
+    units_.push_back({place_[bus], mask, static_cast<int>(phases)});
+    inverters.emplace_back(unit);
+  }
+}
+
+void Sweep::place_loads() {
+  const std::size_t n = feeder_.loads.size();
+  std::vector<int> at;  // the place of each load's bus
+  at.reserve(n);
+  BusFinder buses(feeder_);
+  for (const Load& load : feeder_.loads) at.push_back(place_[bus_named(buses, load.bus)]);
+  std::vector<std::size_t> order(n);
+  std::iota(order.begin(), order.end(), 0);
+  const auto nearer = [&](std::size_t a, std::size_t b) { return at[a] < at[b]; };
+  if (!std::is_sorted(order.begin(), order.end(), nearer)) {
+    std::stable_sort(order.begin(), order.end(), nearer);
+  }
+  loads_.reserve(n);
+  load_places_.resize(n);
+  for (const std::size_t k : order) {
+    const Load& load = feeder_.loads[k];
+    load_places_[k] = loads_.size();
+    loads_.push_back({at[k], LoadModel(load, v_nom_[at[k]]), load.follows_load_factor});
+  }
+}
+
+void Sweep::set_load(std::size_t load, Complex kva) {
+  loads_[load_places_[load]].model.set_power(kva);
+}
+
+LoadFlowResult Sweep::solve(const Options& options) {
+  if (options.max_iter < 1) throw value_error("max_iter doit être au moins 1");
+  const bool may_swing = std::any_of(inverters.begin(), inverters.end(),
+                                     [](const Inverter& i) { return i.follows_voltage(); });
+  double relax = options.relax;
+  start(options);
+  Outcome outcome = iterate(options, relax);
+  while (outcome != Outcome::converged && may_swing && relax > 0.05) {
+    relax /= 3;
+    start(options);
+    outcome = iterate(options, relax);
+  }
+  if (outcome == Outcome::diverged) {
+    throw LoadFlowError("divergence du balayage (tensions non finies) : réseau trop chargé ?");
+  }
+  LoadFlowResult solved = result(options);
+  solved.converged = outcome == Outcome::converged;
+  return solved;
+}
+
+void Sweep::start(const Options& options) {
+  const std::size_t n = place_.size();
+  V_.resize(n);
+  I_.resize(n);
+  if (options.v0.empty()) {
+    V_[0] = v_source_;
+    for (std::size_t k = 1; k < n; ++k) V_[k] = V_[upstream_[k]] * step_down_[k];
+    for (std::size_t k = 0; k < n; ++k) {
+      const PhaseMask& mask = topology_.phases[topology_.order[k]];
+      for (int phase = 0; phase < 3; ++phase) {
+        if (!mask[phase]) V_[k][phase] = 0;
+      }
+    }
+  } else {
+    if (options.v0.size() != n) throw value_error("v0 : une ligne par noeud attendue");
+    for (std::size_t k = 0; k < n; ++k) V_[k] = options.v0[topology_.order[k]];
+  }
+  setpoints_.clear();
+  for (const Inverter& inverter : inverters) setpoints_.push_back(inverter.at(1.0));
+}
+
+Sweep::Outcome Sweep::iterate(const Options& options, double relax) {
+  for (iterations_ = 1;; ++iterations_) {
+    draw_load_currents(options);
+    const double moved = draw_unit_currents(relax);
+    collect_currents();
+    const double change = update_voltages();
+    if (change < options.tol && moved < 10 * options.tol) return Outcome::converged;
+    if (std::isnan(change) && !is_finite_state()) return Outcome::diverged;
+    if (iterations_ == options.max_iter) return Outcome::exhausted;
+  }
+}
+
+void Sweep::draw_load_currents(const Options& options) {
+  if (shunt_.empty()) {
+    std::fill(I_.begin(), I_.end(), PhaseVector{});
+  } else {
+    for (std::size_t k = 0; k < I_.size(); ++k) I_[k] = shunt_[k] * V_[k];
+  }
+  for (const PlacedLoad& load : loads_) {
+    I_[load.bus] += load.model.current(V_[load.bus]) * load.scale(options);
+  }
+}
+
+// Moves the inverters towards what their laws ask for at the present voltages and returns the
+// largest step, per unit of the rating.
+double Sweep::draw_unit_currents(double relax) {
+  double largest = 0;
+  for (std::size_t k = 0; k < units_.size(); ++k) {
+    const auto& [bus, mask, phases] = units_[k];
+    const PhaseVector& V = V_[bus];
+    double sum = 0;
+    for (int phase = 0; phase < 3; ++phase) {
+      if (mask[phase]) sum += std::sqrt(std::norm(V[phase]));
+    }
+    const Complex step = relax * (inverters[k].at(sum / phases / v_nom_[bus]) - setpoints_[k]);
+    setpoints_[k] += step;
+    largest = std::max({largest, std::abs(step.real()) / inverters[k].s_kva(),
+                        std::abs(step.imag()) / inverters[k].s_kva()});
+    const Complex each = std::conj(setpoints_[k]) * (1000.0 / phases);
+    for (int phase = 0; phase < 3; ++phase) {
+      if (mask[phase]) I_[bus][phase] -= times(each, V[phase]) / std::norm(V[phase]);
+    }
+  }
+  return largest;
+}
+
+void Sweep::collect_currents() {
+  for (std::size_t k = I_.size() - 1; k > 0; --k) I_[upstream_[k]] += I_[k] * step_down_[k];
+}
+
+// Returns the largest change, pu, or NaN when a value is not finite.
+double Sweep::update_voltages() {
+  double largest = 0;
+  double sum = 0;  // shows a NaN, which the largest of several values hides
+  const auto change = [&](std::size_t k, const PhaseVector& V) {
+    const double per_square_volt = 1 / (v_nom_[k] * v_nom_[k]);
+    for (int phase = 0; phase < 3; ++phase) {
+      const double square = std::norm(V[phase] - V_[k][phase]) * per_square_volt;
+      largest = std::max(largest, square);
+      sum += square;
+    }
+    V_[k] = V;
+  };
+  PhaseVector V = v_source_;
+  if (feeder_.z_source) V -= *feeder_.z_source * I_[0];
+  change(0, V);
+  for (std::size_t k = 1; k < V_.size(); ++k) {
+    V = V_[upstream_[k]];
+    for (int phase = 0; phase < 3; ++phase) V[phase] *= reach_[k][phase];
+    change(k, V - z_[k] * I_[k]);
+  }
+  if (!std::isfinite(sum) || !all_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
+  return std::sqrt(largest);
+}
+
+bool Sweep::is_finite_state() const {
+  return all_finite(I_[0]) && std::all_of(V_.begin(), V_.end(), all_finite);
+}
+
+}  // namespace der::loadflow3ph

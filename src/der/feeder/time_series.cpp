@@ -1,0 +1,110 @@
+#include "der/feeder/time_series.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/error.h"
+
+namespace der::loadflow3ph {
+namespace {
+
+double largest_finite(const std::vector<double>& values) {
+  double largest = 0;
+  for (const double value : values) {
+    if (std::isfinite(value)) largest = std::max(largest, value);
+  }
+  return largest;
+}
+
+double mean_of_present(const std::array<double, 3>& v_pu) {
+  double sum = 0;
+  int phases = 0;
+  for (const double v : v_pu) {
+    if (std::isnan(v)) continue;
+    sum += v;
+    ++phases;
+  }
+  return sum / phases;
+}
+
+double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
+
+void record_network(TimeSeries& series, const LoadFlowResult& result) {
+  series.v_min.push_back(result.v_min().value);
+  series.v_max.push_back(result.v_max().value);
+  series.p_loss.push_back(result.losses().real());
+  series.q_loss.push_back(result.losses().imag());
+  series.p_source.push_back(result.S_source.real());
+  series.q_source.push_back(result.S_source.imag());
+  series.vuf_max.push_back(largest_finite(result.vuf_pct));
+  series.loading_max.push_back(largest_finite(result.loading_pct));
+  Series& buses = series.v_bus_pu.emplace_back();
+  buses.reserve(result.v_pu.size());
+  for (const auto& v_pu : result.v_pu) buses.push_back(mean_of_present(v_pu));
+}
+
+void record_unit(TimeSeries::Unit& unit, double available, Complex delivered) {
+  unit.p.push_back(delivered.real());
+  unit.q.push_back(delivered.imag());
+  unit.curt.push_back(std::max(available - delivered.real(), 0.0));
+}
+
+void add_up(TimeSeries& series, const SeriesOptions& options) {
+  const auto hours = [&](const Series& values, auto outside) {
+    return static_cast<double>(std::count_if(values.begin(), values.end(), outside)) * options.dt_h;
+  };
+  series.energy_loss_kwh = sum(series.p_loss) * options.dt_h;
+  series.energy_source_kwh = sum(series.p_source) * options.dt_h;
+  series.hours_overvoltage = hours(series.v_max, [&](double v) { return v > options.v_highest; });
+  series.hours_undervoltage = hours(series.v_min, [&](double v) { return v < options.v_lowest; });
+  for (TimeSeries::Unit& unit : series.units) {
+    unit.energy_kwh = sum(unit.p) * options.dt_h;
+    unit.energy_curt_kwh = sum(unit.curt) * options.dt_h;
+  }
+}
+
+void require_lengths(const Feeder& feeder, const Series& load_profile,
+                     const SeriesOptions& options) {
+  for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
+    const std::size_t values = options.der_profiles[k].size();
+    if (values == 0 || values >= load_profile.size()) continue;
+    throw index_error("profil de " + feeder.ders[k].name +
+                      " trop court : " + std::to_string(values) + " valeurs");
+  }
+}
+
+}  // namespace
+
+TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
+                       const SeriesOptions& options) {
+  require_lengths(feeder, load_profile, options);
+  TimeSeries series;
+  series.units.resize(feeder.ders.size());
+  if (load_profile.empty()) return series;
+
+  Sweep sweep(feeder);
+  std::vector<PhaseVector> voltages;
+  for (std::size_t step = 0; step < load_profile.size(); ++step) {
+    for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
+      const Series& available = options.der_profiles[k];
+      if (!available.empty()) sweep.inverters[k].p_kw = available.at(step);
+    }
+    Options load_flow = options.load_flow;
+    load_flow.load_scale = load_profile[step];
+    load_flow.v0 = voltages;
+    LoadFlowResult result = sweep.solve(load_flow);
+    if (!result.converged) {
+      throw LoadFlowError("pas " + std::to_string(step) + " : load flow non convergé");
+    }
+    record_network(series, result);
+    for (std::size_t k = 0; k < series.units.size(); ++k) {
+      record_unit(series.units[k], sweep.inverters[k].p_kw, result.S_der[k]);
+    }
+    voltages = std::move(result.V);
+  }
+  add_up(series, options);
+  return series;
+}
+
+}  // namespace der::loadflow3ph

@@ -1,0 +1,132 @@
+#include "der/feeder/topology.h"
+
+#include "der/feeder/result.h"
+
+namespace der {
+namespace {
+
+struct Ends {
+  int frm;
+  int to;
+};
+
+std::vector<Ends> ends_of(const Feeder& feeder, const std::vector<Topology::Branch>& branches) {
+  std::vector<Ends> ends;
+  ends.reserve(branches.size());
+  BusFinder frm_buses(feeder);
+  BusFinder to_buses(feeder);
+  const auto add = [&](const auto* branch) {
+    const auto end = [branch](BusFinder& buses, const std::string& name) {
+      if (const auto bus = buses.find(name)) return *bus;
+      throw LoadFlowError("branche " + branch->frm + "-" + branch->to + " : noeud " + name +
+                          " inconnu");
+    };
+    const int frm = end(frm_buses, branch->frm);
+    ends.push_back({frm, end(to_buses, branch->to)});
+  };
+  for (const Topology::Branch& branch : branches) std::visit(add, branch);
+  return ends;
+}
+
+/// The branches at each bus, in their order.
+class Adjacency {
+ public:
+  Adjacency(int buses, const std::vector<Ends>& ends) : starts_(buses + 1), list_(2 * ends.size()) {
+    for (const auto& [frm, to] : ends) {
+      ++starts_[frm];
+      ++starts_[to];
+    }
+    int sum = 0;
+    for (int& start : starts_) start = sum += start;
+    for (int k = static_cast<int>(ends.size()) - 1; k >= 0; --k) {
+      list_[--starts_[ends[k].to]] = k;
+      list_[--starts_[ends[k].frm]] = k;
+    }
+  }
+
+  const int* begin(int bus) const { return list_.data() + starts_[bus]; }
+  const int* end(int bus) const { return list_.data() + starts_[bus + 1]; }
+
+ private:
+  std::vector<int> starts_;
+  std::vector<int> list_;
+};
+
+std::string quoted_list(const std::vector<std::string>& names) {
+  std::string text = "[";
+  for (const std::string& name : names) text += (text.size() > 1 ? ", '" : "'") + name + "'";
+  return text + "]";
+}
+
+}  // namespace
+
+Topology::Topology(const Feeder& feeder) {
+  const int n = static_cast<int>(feeder.buses.size());
+  names.reserve(n);
+  for (const auto& [name, bus] : feeder.buses) names.push_back(name);
+  const auto source = feeder.buses.place(feeder.source);
+  if (!source) throw LoadFlowError("noeud source " + feeder.source + " inconnu");
+
+  branches.reserve(feeder.lines.size() + feeder.transformers.size());
+  for (const Line& line : feeder.lines) branches.emplace_back(&line);
+  for (const Transformer& transformer : feeder.transformers) branches.emplace_back(&transformer);
+  if (branches.size() + 1 != feeder.buses.size()) {
+    throw LoadFlowError("réseau non radial : " + std::to_string(branches.size()) +
+                        " branches pour " + std::to_string(n) + " noeuds (il en faut n - 1 ; " +
+                        "ouvrir les boucles)");
+  }
+  const std::vector<Ends> ends = ends_of(feeder, branches);
+  const Adjacency adjacency(n, ends);
+
+  parent.resize(n);
+  parent_branch.resize(n);
+  order.reserve(n);
+  order.push_back(static_cast<int>(*source));
+  std::vector<bool> reached(n);
+  reached[order.front()] = true;
+  for (std::size_t next = 0; next < order.size(); ++next) {
+    const int bus = order[next];
+    for (const int* k = adjacency.begin(bus); k != adjacency.end(bus); ++k) {
+      const int far = ends[*k].frm == bus ? ends[*k].to : ends[*k].frm;
+      if (reached[far]) continue;
+      const auto* transformer = std::get_if<const Transformer*>(&branches[*k]);
+      if (transformer && ends[*k].frm != bus) {
+        const std::string& name = (*transformer)->name;
+        throw LoadFlowError("transformateur " + (name.empty() ? (*transformer)->frm : name) +
+                            " alimenté par son secondaire");
+      }
+      reached[far] = true;
+      parent[far] = bus;
+      parent_branch[far] = *k;
+      order.push_back(far);
+    }
+  }
+  if (order.size() < names.size()) {
+    std::vector<std::string> unfed;
+    for (int bus = 0; bus < n; ++bus) {
+      if (!reached[bus]) unfed.push_back(names[bus]);
+    }
+    throw LoadFlowError("noeuds non alimentés : " + quoted_list(unfed));
+  }
+  find_phases(feeder);
+}
+
+void Topology::find_phases(const Feeder& feeder) {
+  phases.reserve(names.size());
+  for (const auto& [name, bus] : feeder.buses) phases.push_back(mask_of(bus.phases));
+  for (const int bus : order) {
+    if (!parent[bus]) continue;
+    const auto* line = std::get_if<const Line*>(&branches[*parent_branch[bus]]);
+    const PhaseMask conductors = line ? mask_of((*line)->phases) : PhaseMask{true, true, true};
+    for (int phase = 0; phase < 3; ++phase) {
+      phases[bus][phase] &= conductors[phase] && phases[*parent[bus]][phase];
+    }
+  }
+}
+
+std::string name_of(const Topology::Branch& branch) {
+  return std::visit([](const auto* b) { return b->name.empty() ? b->frm + "-" + b->to : b->name; },
+                    branch);
+}
+
+}  // namespace der

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+#include "base/error.h"
+#include "der/milp/model.h"
+
+namespace der::milp {
+
+/// A programme without a point that satisfies it, or none found in time.
+class InfeasibleError : public Error {
+ public:
+  explicit InfeasibleError(const std::string& text)
+      : Error(ErrorKind::runtime, "InfeasibleError", text) {}
+};
+
+/// A model in the solver's memory, for several solves of which each begins where the last one
+/// ended. The model must outlive it; between two solves it may only get more rows.
+class Solver {
+ public:
+  explicit Solver(const Model& model);
+  ~Solver();
+
+  /// As `Model::solve`.
+  Solution solve(const SolveOptions& options = {});
+
+ private:
+  struct Programme;
+  std::unique_ptr<Programme> programme_;
+};
+
+}  // namespace der::milp

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/json.h"
+#include "der/feeder/feeder.h"
+
+/// Reads records from JSON objects by tables that tell which entry goes where. A value of the wrong
+/// type is a TypeError.
+namespace der::fields {
+
+/// A value with the name that messages call it by.
+struct Entry {
+  std::string_view name;
+  const json::Value& value;
+};
+
+Error wrong_type(const Entry& entry, const std::string& expected);
+
+const json::Array& list_of(const Entry& entry);
+
+/// An object all of whose entries are read. Anything else is an AttributeError.
+const json::Object& mapping_of(const Entry& entry);
+
+/// An object of which certain entries are read. Anything else is a TypeError.
+const json::Object& object_of(const Entry& entry);
+
+void read(const Entry& entry, bool& member);
+void read(const Entry& entry, double& member);
+void read(const Entry& entry, int& member);
+void read(const Entry& entry, std::string& member);
+/// [re, im], [re], a number, or a text such as "8+3j".
+void read(const Entry& entry, Complex& member);
+/// Three rows of three complex values.
+void read(const Entry& entry, PhaseMatrix& member);
+void read(const Entry& entry, Curve& member);
+void read(const Entry& entry, Zip& member);
+/// Numbers, or texts that hold one.
+void read(const Entry& entry, std::vector<double>& member);
+/// A list of such lists.
+void read(const Entry& entry, std::vector<std::vector<double>>& member);
+
+template <class T>
+void read(const Entry& entry, OrderedMap<std::string, T>& member) {
+  for (const auto& [name, value] : mapping_of(entry)) read({name, value}, member[name]);
+}
+
+template <class T>
+void read(const Entry& entry, std::optional<T>& member) {
+  read(entry, member.emplace());
+}
+
+/// Takes an entry into the member of the record.
+template <auto member, class Record>
+void to(const Entry& entry, Record& record) {
+  read(entry, record.*member);
+}
+
+/// The same, but null counts as absent.
+template <auto member, class Record>
+void unless_null(const Entry& entry, Record& record) {
+  if (!entry.value.is_null()) read(entry, record.*member);
+}
+
+/// The same, but a single number counts as a list of one.
+template <auto member, class Record>
+void one_or_more(const Entry& entry, Record& record) {
+  if (entry.value.number()) {
+    read(entry, (record.*member).emplace_back());
+  } else {
+    read(entry, record.*member);
+  }
+}
+
+enum class Need { optional, required };
+inline constexpr Need required = Need::required;
+
+/// Whether a timed event may write the entry while a simulation runs.
+enum class Change { before, during_run };
+inline constexpr Change during_run = Change::during_run;
+
+/// One entry of the objects that a kind of record is read from.
+template <class Record>
+struct Field {
+  std::string_view name;
+  void (*read)(const Entry& entry, Record& record);
+  Need need = Need::optional;
+  Change change = Change::before;
+};
+
+template <class Record, std::size_t size>
+const Field<Record>* field_named(std::string_view name, const Field<Record> (&table)[size]) {
+  for (const Field<Record>& field : table) {
+    if (field.name == name) return &field;
+  }
+  return nullptr;
+}
+
+/// Reads the entries in the order of the table, which decides the missing one that is named by a
+/// KeyError. Entries that the table does not name are ignored.
+template <class Record, std::size_t size>
+void read_fields(const json::Object& object, const Field<Record> (&table)[size], Record& record) {
+  for (const Field<Record>& field : table) {
+    const std::string name(field.name);
+    if (const json::Value* value = object.find(name)) {
+      field.read({field.name, *value}, record);
+    } else if (field.need == Need::required) {
+      throw key_error(name);
+    }
+  }
+}
+
+/// Refuses a record with an entry that the table does not name: it may be a misspelt one, which
+/// must not pass for a default.
+template <class Record, std::size_t size>
+void refuse_unknown(const json::Object& object, const Field<Record> (&table)[size],
+                    std::string_view kind) {
+  for (const auto& [name, value] : object) {
+    if (!field_named(name, table)) {
+      throw type_error(std::string(kind) + " : entrée inconnue '" + name + "'");
+    }
+  }
+}
+
+/// Reads a record that has all the required entries and none but those of the table. Anything else
+/// is a TypeError that names the kind of record.
+template <class Record, std::size_t size>
+void read_exactly(const json::Object& object, const Field<Record> (&table)[size],
+                  std::string_view kind, Record& record) {
+  refuse_unknown(object, table, kind);
+  for (const Field<Record>& field : table) {
+    if (field.need == Need::required && !object.contains(std::string(field.name))) {
+      throw type_error(std::string(kind) + " : entrée manquante '" + std::string(field.name) + "'");
+    }
+  }
+  read_fields(object, table, record);
+}
+
+/// Writes one entry while a simulation runs. False, without effect, when the table does not name it
+/// as changeable.
+template <class Record, std::size_t size>
+bool change(const Entry& entry, const Field<Record> (&table)[size], Record& record) {
+  const Field<Record>* field = field_named(entry.name, table);
+  if (!field || field->change != Change::during_run) return false;
+  field->read(entry, record);
+  return true;
+}
+
+template <class Record, std::size_t size>
+Record record_of(const Entry& entry, const Field<Record> (&table)[size]) {
+  Record record;
+  read_fields(object_of(entry), table, record);
+  return record;
+}
+
+}  // namespace der::fields

@@ -1,0 +1,57 @@
+#include "bridge/studies/json_study.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/drawing/error.h"
+
+namespace {
+
+std::string solve(const std::string& document, const char* solve_name = "study") {
+  return solve_study(Request("<solve>study</solve><study-json>" + document + "</study-json>"),
+                     solve_name);
+}
+
+std::string refusal(const std::string& document, const char* solve_name = "study") {
+  try {
+    return solve(document, solve_name);
+  } catch (const BridgeError& error) {
+    return error.what();
+  }
+}
+
+TEST(Study, AnswersWithItsResult) {
+  const std::string answer =
+      solve(R"({"study": "hosting_capacity", "bus": "&lt;é&gt;", "v_max": 0.9,
+      "feeder": {"source": "&lt;é&gt;", "buses": [{"name": "&lt;é&gt;", "kv": 0.4}]}})");
+  EXPECT_EQ(answer,
+            "<result-json>{&quot;status&quot;: &quot;ok&quot;, &quot;study&quot;: "
+            "&quot;hosting_capacity&quot;, &quot;p_max_kw&quot;: 0.0}</result-json>\n");
+}
+
+TEST(Study, TellsWhyThereIsNoResult) {
+  EXPECT_NE(refusal(" \n ").find("<study-json>"), std::string::npos);
+  EXPECT_THROW(solve_study(Request("<solve>study</solve>"), "study"), BridgeError);
+  EXPECT_EQ(refusal("{}"), "ValueError: étude inconnue : None");
+  // The problem type names the kind of a document that names none.
+  EXPECT_EQ(refusal("{}", "emt"), "NotImplementedError: étude 'emt' non implémentée");
+  EXPECT_EQ(refusal(R"({"study": "qsts"})", "emt"), "KeyError: 'feeder'");
+}
+
+TEST(Study, AnUnreadableDocumentIsAnInvalidRequest) {
+  struct Case {
+    std::string document;
+    ErrorKind kind;
+  };
+  for (const Case& c : {Case{"{", ErrorKind::invalid_value}, Case{"[]", ErrorKind::other},
+                        Case{std::string(1'000'000, '['), ErrorKind::invalid_value}}) {
+    try {
+      solve(c.document);
+      ADD_FAILURE();
+    } catch (const Error& error) {
+      EXPECT_EQ(error.kind(), c.kind);
+      EXPECT_NE(error.class_name(), "BridgeError");
+    }
+  }
+}
+
+}  // namespace
