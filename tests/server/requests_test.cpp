@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include "answer_reader.h"
@@ -99,14 +101,46 @@ std::string test_name(const testing::TestParamInfo<fs::path>& file) {
 INSTANTIATE_TEST_SUITE_P(Files, Requests,
                          testing::ValuesIn(files(SOURCES "/tests/requests", ".txt")), test_name);
 
-TEST(Readme, ShowsTheAnswersOfItsExamples) {
-  const std::string readme = read(SOURCES "/README.md");
+// Numbers with 4 digits, so that another processor or library shows the same.
+std::string rounded(const std::string& text) {
+  static const std::regex number(R"([0-9]+(\.[0-9]+)?([eE][-+]?[0-9]+)?)");
+  std::string result;
+  auto rest = text.begin();
+  for (std::sregex_iterator match(text.begin(), text.end(), number), end; match != end; ++match) {
+    result.append(rest, text.begin() + match->position());
+    result += numbers::significant(*numbers::parse(match->str()), 4);
+    rest = text.begin() + match->position() + match->length();
+  }
+  return result.append(rest, text.end());
+}
+
+// Page by page: behind the name of an example stands its answer, in the next block that begins with
+// an element. "…" stands for what is left out.
+TEST(Pages, ShowTheAnswersOfTheirExamples) {
+  std::vector<fs::path> pages = files(SOURCES "/docs", ".md");
+  pages.push_back(SOURCES "/README.md");
   int shown = 0;
-  for (const fs::path& example : files(SOURCES "/examples", ".xml")) {
-    if (readme.find(example.filename()) == std::string::npos) continue;
-    const std::string answer = solve(read(example)).answer;
-    EXPECT_NE(readme.find(answer), std::string::npos) << example << "\n" << answer;
-    ++shown;
+  for (const fs::path& page : pages) {
+    const std::string text = read(page);
+    for (const fs::path& example : files(SOURCES "/examples", ".xml")) {
+      const std::size_t named = text.find("/" + example.filename().string());
+      const std::size_t block = text.find("```\n<", named);
+      if (named == std::string::npos || block == std::string::npos) continue;
+      SCOPED_TRACE(page.filename().string() + " " + example.filename().string());
+      const std::size_t start = block + 4;
+      const std::string block_text = rounded(text.substr(start, text.find("```", start) - start));
+      const std::string answer = rounded(solve(read(example)).answer);
+      std::size_t place = 0;
+      std::string_view rest = block_text;
+      while (!rest.empty()) {
+        const std::size_t cut = rest.find("…");
+        const std::string_view piece = texts::trim(rest.substr(0, cut));
+        place = answer.find(piece, place);
+        ASSERT_NE(place, std::string::npos) << piece << "\n--- is not in ---\n" << answer;
+        rest.remove_prefix(cut == std::string_view::npos ? rest.size() : cut + strlen("…"));
+      }
+      ++shown;
+    }
   }
   EXPECT_GT(shown, 0);
 }

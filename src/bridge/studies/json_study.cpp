@@ -29,8 +29,9 @@ std::string solve_study(const Request& request, std::string_view solve_name) {
   if (result.at("status") != "ok") {
     throw BridgeError(*result.at("message").get_if<std::string>());
   }
+  const std::string text = json::write(result);
+  result = {};  // a long series and its text, escaped, need not be in memory together with it
   std::string section;
-  answer_format::append_line(section, "result-json",
-                             answer_format::esc(json::write(std::move(result))));
+  answer_format::append_line(section, "result-json", answer_format::esc(text));
   return section;
 }
