@@ -33,6 +33,12 @@ std::string exceeded(std::string_view message, const Dfig& machine, double value
 }
 
 void warn(Network& network, const Dfig& machine, const OperatingPoint& point) {
+  if (!point.exists()) {
+    network.warnings.push_back(texts::format(
+        "DFIG %s : aucun point de fonctionnement à %s MW (puissance nominale %s MVA)",
+        {machine.name, numbers::fixed(machine.d.Pgen, 3), numbers::fixed(machine.sn, 3)}));
+    return;
+  }
   if (!(machine.smin - tolerance <= point.s && point.s <= machine.smax + tolerance)) {
     network.warnings.push_back(
         texts::format("DFIG %s : glissement %s hors de la plage [%s ; %s]",
@@ -188,7 +194,9 @@ void annotate(Network& network) {
     const Dfig machine(*dipole);
     const bool has_voltage = network.Ubase != 0 && dipole->V != 0;
     const OperatingPoint point = machine.operate(has_voltage ? dipole->V / network.Ubase : 1);
-    for (const auto& [tag, value] : machine.tags(point)) dipole->out_tags[tag] = value;
+    for (const auto& [tag, value] : machine.tags(point)) {
+      if (std::isfinite(value.number().value_or(NAN))) dipole->out_tags[tag] = value;
+    }
     if (network.converged.value_or(false)) warn(network, machine, point);
   }
 }

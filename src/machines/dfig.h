@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <string>
 
@@ -27,6 +28,9 @@ struct OperatingPoint {
   double loss;    ///< copper losses
   double pmech;   ///< taken from the shaft
   double qg = 0;  ///< reactive power of the grid-side converter
+
+  /// False when no stator power makes up the power of the whole machine.
+  bool exists() const { return std::isfinite(ps); }
 };
 
 /// The generator that a dipole stands for. Data are per unit of the rated power `sn` and of the
@@ -81,7 +85,8 @@ void normalize(Network& network);
 /// Reactive limits in Mvar at a bus voltage in per unit and the dipole's active power.
 Range q_limits(const Dipole& dipole, double v);
 
-/// Writes each generator's operating point after a load flow, and warns of exceeded limits.
+/// Writes each generator's operating point after a load flow, and warns of exceeded limits and of
+/// powers at which there is none.
 void annotate(Network& network);
 
 }  // namespace dfig

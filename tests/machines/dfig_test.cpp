@@ -210,5 +210,18 @@ TEST(Dfig, WarnsOfExceededLimits) {
   }
 }
 
+// No stator current gives that much power through the machine's own resistance.
+TEST(Dfig, SaysWhenThereIsNoOperatingPoint) {
+  Network network;
+  Dipole& dipole = turbine(network, {{"dfSn", 2.0}}, 2000);
+  network.converged = true;
+  annotate(network);
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{"DFIG G : aucun point de fonctionnement à 2000.000 MW "
+                                     "(puissance nominale 2.000 MVA)"});
+  EXPECT_EQ(*dipole.out_tags.at("df-ok").number(), 0);
+  EXPECT_FALSE(dipole.out_tags.contains("df-ir"));
+}
+
 }  // namespace
 }  // namespace dfig
