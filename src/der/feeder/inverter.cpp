@@ -29,11 +29,11 @@ double interp_curve(double v, const Curve& curve) {
 
 Inverter::Inverter(const DER& unit)
     : p_kw(unit.p_kw),
+      q_kvar(unit.control.q_kvar),
       active_first_(unit.control.priority == "P"),
       s_kva_(unit.s_kva),
       p_rated_(unit.p_rated),
       p_min_pu_(unit.control.p_min_pu),
-      q_kvar_(unit.control.q_kvar),
       vv_curve_(unit.control.vv_curve),
       vw_curve_(unit.control.vw_curve) {
   const std::string& mode = unit.control.mode;
@@ -66,7 +66,7 @@ double Inverter::reactive_power(double p, double v_pu) const {
     case Reactive::power_factor:
       return std::abs(p) * q_per_p_;
     case Reactive::fixed:
-      return q_kvar_;
+      return q_kvar;
     case Reactive::volt_var:
       return interp_curve(v_pu, vv_curve_) * s_kva_;
     case Reactive::none:

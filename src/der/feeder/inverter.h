@@ -21,7 +21,8 @@ class Inverter {
 
   double s_kva() const { return s_kva_; }
 
-  double p_kw;  ///< available
+  double p_kw;    ///< available
+  double q_kvar;  ///< in mode "q", supplied
 
  private:
   enum class Reactive { none, power_factor, fixed, volt_var };
@@ -34,7 +35,6 @@ class Inverter {
   double s_kva_;
   double p_rated_;
   double p_min_pu_;
-  double q_kvar_;
   double q_per_p_;
   Curve vv_curve_;
   Curve vw_curve_;

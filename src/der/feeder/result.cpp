@@ -34,6 +34,17 @@ LoadFlowResult::Extreme LoadFlowResult::v_min() const { return extreme(*this, st
 
 LoadFlowResult::Extreme LoadFlowResult::v_max() const { return extreme(*this, std::greater()); }
 
+double LoadFlowResult::v_mean(std::size_t bus) const {
+  double sum = 0;
+  int phases = 0;
+  for (const double v : v_pu[bus]) {
+    if (std::isnan(v)) continue;
+    sum += v;
+    ++phases;
+  }
+  return sum / phases;
+}
+
 const std::array<double, 3>& LoadFlowResult::bus(const std::string& name) const {
   const auto found = std::find(names->buses.begin(), names->buses.end(), name);
   if (found == names->buses.end()) throw value_error("noeud " + name + " inconnu");

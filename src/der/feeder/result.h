@@ -56,6 +56,9 @@ struct LoadFlowResult {
   Extreme v_min() const;
   Extreme v_max() const;
 
+  /// Mean voltage of a bus over its phases, pu; NaN when it has none.
+  double v_mean(std::size_t bus) const;
+
   /// Voltages of one bus, pu. Throws a ValueError for a name that no bus bears.
   const std::array<double, 3>& bus(const std::string& name) const;
 

@@ -17,17 +17,6 @@ double largest_finite(const std::vector<double>& values) {
   return largest;
 }
 
-double mean_of_present(const std::array<double, 3>& v_pu) {
-  double sum = 0;
-  int phases = 0;
-  for (const double v : v_pu) {
-    if (std::isnan(v)) continue;
-    sum += v;
-    ++phases;
-  }
-  return sum / phases;
-}
-
 double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
 
 void record_network(TimeSeries& series, const LoadFlowResult& result) {
@@ -41,7 +30,7 @@ void record_network(TimeSeries& series, const LoadFlowResult& result) {
   series.loading_max.push_back(largest_finite(result.loading_pct));
   Series& buses = series.v_bus_pu.emplace_back();
   buses.reserve(result.v_pu.size());
-  for (const auto& v_pu : result.v_pu) buses.push_back(mean_of_present(v_pu));
+  for (std::size_t k = 0; k < result.v_pu.size(); ++k) buses.push_back(result.v_mean(k));
 }
 
 void record_unit(TimeSeries::Unit& unit, double available, Complex delivered) {
