@@ -1,33 +1,27 @@
 #include "base/dense.h"
 
-#include <lapacke.h>
+#include <Eigen/Dense>
 
 namespace {
 
-lapack_complex_double* plain(Complex* values) {
-  return reinterpret_cast<lapack_complex_double*>(values);
+auto view(const Matrix& matrix) {
+  return Eigen::Map<const Eigen::MatrixXcd>(matrix.data(), matrix.size(), matrix.size());
 }
 
 }  // namespace
 
-std::optional<Matrix> inverse(Matrix matrix) {
-  const int n = matrix.size();
-  if (n == 0) return matrix;
-  std::vector<lapack_int> pivots(n);
-  if (LAPACKE_zgetrf(LAPACK_COL_MAJOR, n, n, plain(matrix.data()), n, pivots.data()) != 0 ||
-      LAPACKE_zgetri(LAPACK_COL_MAJOR, n, plain(matrix.data()), n, pivots.data()) != 0) {
-    return std::nullopt;
-  }
-  return matrix;
+std::optional<Matrix> inverse(const Matrix& matrix) {
+  const Eigen::PartialPivLU<Eigen::MatrixXcd> factors(view(matrix));
+  if ((factors.matrixLU().diagonal().array() == 0.0).any()) return std::nullopt;
+  Matrix inverted(matrix.size());
+  Eigen::Map<Eigen::MatrixXcd>(inverted.data(), matrix.size(), matrix.size()) = factors.inverse();
+  return inverted;
 }
 
-double condition_number(Matrix matrix) {
-  const int n = matrix.size();
-  if (n == 0) return 1;
-  std::vector<double> singular_values(n);
-  lapack_complex_double unused;
-  const int failed = LAPACKE_zgesdd(LAPACK_COL_MAJOR, 'N', n, n, plain(matrix.data()), n,
-                                    singular_values.data(), &unused, 1, &unused, 1);
-  if (failed || singular_values.back() == 0) return INF;
-  return singular_values.front() / singular_values.back();
+double condition_number(const Matrix& matrix) {
+  if (matrix.size() == 0) return 1;
+  const Eigen::VectorXd singular_values =
+      Eigen::BDCSVD<Eigen::MatrixXcd>(view(matrix)).singularValues();
+  const double smallest = singular_values(singular_values.size() - 1);
+  return smallest > 0 ? singular_values(0) / smallest : INF;
 }

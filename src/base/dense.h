@@ -16,6 +16,7 @@ class Matrix {
   Complex operator()(int row, int column) const { return values_[place(row, column)]; }
 
   Complex* data() { return values_.data(); }
+  const Complex* data() const { return values_.data(); }
 
  private:
   std::size_t place(int row, int column) const {
@@ -27,7 +28,7 @@ class Matrix {
 };
 
 /// Absent when a pivot is exactly zero.
-std::optional<Matrix> inverse(Matrix matrix);
+std::optional<Matrix> inverse(const Matrix& matrix);
 
 /// Largest over smallest singular value; infinite for a singular matrix, 1 for one of size 0.
-double condition_number(Matrix matrix);
+double condition_number(const Matrix& matrix);

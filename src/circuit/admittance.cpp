@@ -4,10 +4,10 @@
 namespace {
 
 // The inverse, unless rounding would spoil it.
-std::optional<Matrix> reliable_inverse(Matrix matrix) {
+std::optional<Matrix> reliable_inverse(const Matrix& matrix) {
   constexpr double well_conditioned = 1e12;
   if (!(condition_number(matrix) < well_conditioned)) return std::nullopt;
-  return inverse(std::move(matrix));
+  return inverse(matrix);
 }
 
 }  // namespace
@@ -118,7 +118,7 @@ void Network::build_mutual_groups(const std::vector<Equivalent>& equivalents) {
     Z[group](j, i) += pair.Zm;
   }
   for (std::size_t k = 0; k < members.size(); ++k) {
-    if (auto Y = reliable_inverse(std::move(Z[k]))) {
+    if (auto Y = reliable_inverse(Z[k])) {
       mutualGroups.push_back({std::move(members[k]), std::move(*Y)});
     } else {
       warnings.push_back("couplage mutuel : matrice des impédances singulière, couplage ignoré");
@@ -143,7 +143,7 @@ std::optional<Matrix> Network::impedanceMatrix() const {
       }
     }
   }
-  return reliable_inverse(std::move(Y));
+  return reliable_inverse(Y);
 }
 
 std::optional<Matrix> Network::impedanceMatrixPU() const {
