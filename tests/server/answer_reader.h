@@ -6,7 +6,9 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json.h"
 #include "base/texts.h"
+#include "base/xml.h"
 
 /// The text of every element of an answer by its path; the paths are those of
 /// tests/requests/README.md. Throws when the elements are not properly nested.
@@ -28,6 +30,9 @@ class AnswerReader {
       }
     }
     if (!open_.empty()) throw std::runtime_error(open_.back().path + " has no end");
+    if (const std::string* document = find("result-json")) {
+      add("result-json", json::parse(xml::Document("<t>" + *document + "</t>").root().text()));
+    }
   }
 
   const std::string* find(std::string_view path) const {
@@ -47,6 +52,21 @@ class AnswerReader {
     if (count > 1) path += "#" + std::to_string(count);
     texts_[path] = texts::trim(text);
     open_.push_back({name, path});
+  }
+
+  // The entries and items of a JSON document, as if they were elements.
+  void add(const std::string& path, const json::Value& value) {
+    if (const auto* object = value.get_if<json::Object>()) {
+      for (const auto& [name, entry] : *object) add(path + "/" + name, entry);
+    } else if (const auto* text = value.get_if<std::string>()) {
+      texts_[path] = *text;
+    } else {
+      texts_[path] = json::write(value);
+    }
+    if (const auto* list = value.get_if<json::Array>()) {
+      for (std::size_t k = 0; k < list->size(); ++k)
+        add(path + "#" + std::to_string(k + 1), (*list)[k]);
+    }
   }
 
   std::vector<Open> open_;
