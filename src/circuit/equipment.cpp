@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/network.h"
 
 namespace equipment {
 
@@ -13,7 +14,17 @@ double number(const Dipole& dipole, std::string_view key, double otherwise) {
   if (!value) return otherwise;
   auto number = value->number();
   if (const auto* text = value->get_if<std::string>()) number = numbers::parse(*text);
+  if (!number) warn_unreadable(dipole, key, *value);
   return number && !std::isnan(*number) ? *number : otherwise;
+}
+
+void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& value) {
+  const auto* text = value.get_if<std::string>();
+  if (!text || text->find_first_of("0123456789") == std::string::npos) return;
+  dipole.network.warnOnce(
+      texts::format("%s : %s = \"%s\" n'est pas un nombre (le séparateur décimal est le point) : "
+                    "valeur ignorée",
+                    {dipole.name.value_or(dipole.type()), key, *text}));
 }
 
 int whole(const Dipole& dipole, std::string_view key, int otherwise) {

@@ -11,8 +11,11 @@
 namespace equipment {
 
 /// The entry as a number, texts that read as one included. Missing, empty and unreadable entries
-/// give the default, and so does NaN.
+/// give the default, and so does NaN. An unreadable one with digits is warned of.
 double number(const Dipole& dipole, std::string_view key, double otherwise);
+
+/// Warns of a value that holds digits but is no number, such as "0,5", and so has no effect.
+void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& value);
 
 /// The entry as a count or position: its number rounded to the nearest integer, halves to the even
 /// one. Throws when no `int` can hold it.

@@ -3,55 +3,63 @@
 
 #include "base/error.h"
 #include "base/texts.h"
+#include "circuit/equipment.h"
 #include "request/request.h"
 
 namespace {
 
-using Property = void (*)(Dipole&, const Value&);
+// Stores a value. False when it is of a kind that the property cannot take; it then keeps its own.
+using Property = bool (*)(Dipole&, const Value&);
 
-// Stores a number and ignores every other value.
-template <double Dipole::*member>
-void number(Dipole& dipole, const Value& value) {
-  if (const auto x = value.number()) dipole.*member = *x;
+template <auto member>
+bool number(Dipole& dipole, const Value& value) {
+  const auto x = value.number();
+  if (x) dipole.*member = *x;
+  return x.has_value();
 }
 
 template <void (Dipole::*setter)(double)>
-void through(Dipole& dipole, const Value& value) {
-  if (const auto x = value.number()) (dipole.*setter)(*x);
+bool through(Dipole& dipole, const Value& value) {
+  const auto x = value.number();
+  if (x) (dipole.*setter)(*x);
+  return x.has_value();
 }
 
-template <Complex Dipole::*member>
-void phasor(Dipole& dipole, const Value& value) {
-  if (const auto x = value.number()) dipole.*member = *x;
-}
+bool unused(Dipole&, const Value&) { return true; }
 
-void unused(Dipole&, const Value&) {}
-
-void resistance_and_reactance(Dipole& dipole, const Value& value) {
+bool resistance_and_reactance(Dipole& dipole, const Value& value) {
   if (const auto* list = value.get_if<Value::Numbers>(); list && list->size() >= 2) {
     dipole.R = (*list)[0];
     dipole.Xs = (*list)[1];
-  } else if (const auto* text = value.get_if<std::string>(); !text || text->size() < 2) {
-    throw type_error("R_X doit être une paire de nombres");
+    return true;
   }
+  const auto* text = value.get_if<std::string>();
+  if (!text || text->size() < 2) throw type_error("paire de nombres attendue");
+  return false;
 }
 
 // The elements of a dipole that are its properties. Every other one is data of its equipment.
 const std::unordered_map<std::string_view, Property> properties = {
-    {"Id", [](Dipole& dipole, const Value& value) { dipole.Id = *value.get_if<std::int64_t>(); }},
+    {"Id",
+     [](Dipole& dipole, const Value& value) {
+       dipole.Id = *value.get_if<std::int64_t>();
+       return true;
+     }},
     {"name",
      [](Dipole& dipole, const Value& value) {
        std::string name = value.text();
        std::ranges::replace(name, '\n', ' ');  // in the answer it stands on one line
        dipole.name = std::move(name);
+       return true;
      }},
     {"IdPorts",
      [](Dipole& dipole, const Value& value) {
        if (const auto* list = value.get_if<Value::Integers>()) {
          dipole.IdPorts = *list;
        } else if (!value.get_if<std::string>()) {
-         throw type_error("IdPorts doit être une liste");
+         throw type_error("liste attendue");
        }
+       return true;
      }},
     {"owner", unused},
     {"portIn", unused},
@@ -67,16 +75,13 @@ const std::unordered_map<std::string_view, Property> properties = {
     {"V", number<&Dipole::V>},
     {"R", number<&Dipole::R>},
     {"L", number<&Dipole::L>},
-    {"C",
-     [](Dipole& dipole, const Value& value) {
-       if (const auto farads = value.number()) dipole.C = *farads;
-     }},
+    {"C", number<&Dipole::C>},
     {"X", number<&Dipole::Xs>},
     {"R_X", resistance_and_reactance},
     {"G", through<&Dipole::setG>},
     {"B", through<&Dipole::setB>},
-    {"I", phasor<&Dipole::I>},
-    {"U", phasor<&Dipole::U>},
+    {"I", number<&Dipole::I>},
+    {"U", number<&Dipole::U>},
 };
 
 Dipole& createObject(const std::string& type, Network& network) {
@@ -102,23 +107,53 @@ bool is_open_switch(const Dipole& dipole) {
   return word == "open" || word == "ouvert" || word == "false" || word == "0" || word == "0.0";
 }
 
-void read_port(Port& port, xml::Element element) {
+// How messages call a drawn element: "Resistor 2 (câble)".
+std::string described(xml::Element dipole) {
+  std::string text(texts::trim(dipole.child("type").text()));
+  text.append(" ").append(texts::trim(dipole.child("Id").text()));
+  const std::string_view name = texts::trim(dipole.child("name").text());
+  if (!name.empty()) text.append(" (").append(name).append(")");
+  return text;
+}
+
+// Reads one value of a dipole. A failure names both.
+template <class Take>
+void read_value(xml::Element dipole, xml::Element element, const Take& take) {
+  try {
+    take(convert(element.name(), element.text()));
+  } catch (const Error& error) {
+    throw Error(error.kind(), error.class_name(),
+                texts::format("%s : %s : %s", {described(dipole), element.name(), error.what()}));
+  }
+}
+
+void read_port(Port& port, xml::Element dipole, xml::Element element) {
   port.sign = 0;  // a source's mark gives way to what the request says of the terminal
   for (const xml::Element child : element.children()) {
-    const Value value = convert(child.name(), child.text());
-    if (child.name() == "Id") {
-      port.Id = *value.get_if<std::int64_t>();
-    } else if (child.name() == "sign") {
-      port.sign = static_cast<int>(*value.get_if<std::int64_t>());
-    } else if (child.name() == "IdConnectedPorts") {
-      if (const auto* list = value.get_if<Value::Integers>()) {
-        port.IdConnectedPorts = *list;
-      } else if (!value.get_if<std::string>()) {
-        throw type_error("IdConnectedPorts doit être une liste");
+    read_value(dipole, child, [&](const Value& value) {
+      if (child.name() == "Id") {
+        port.Id = *value.get_if<std::int64_t>();
+      } else if (child.name() == "sign") {
+        port.sign = static_cast<int>(*value.get_if<std::int64_t>());
+      } else if (child.name() == "IdConnectedPorts") {
+        if (const auto* list = value.get_if<Value::Integers>()) {
+          port.IdConnectedPorts = *list;
+        } else if (!value.get_if<std::string>()) {
+          throw type_error("liste attendue");
+        }
       }
-    }
+    });
   }
   port.ownerId = port.owner().Id;
+}
+
+void take_entry(Dipole& dipole, std::string_view name, Value value) {
+  const auto property = properties.find(name);
+  if (property == properties.end()) {
+    dipole.extra[std::string(name)] = std::move(value);
+  } else if (!property->second(dipole, value)) {
+    equipment::warn_unreadable(dipole, name, value);
+  }
 }
 
 void read_dipole(Network& network, xml::Element element) {
@@ -129,36 +164,35 @@ void read_dipole(Network& network, xml::Element element) {
     if (child.name() == "port") {
       ports.push_back(child);
     } else if (child.name() != "type") {
-      Value value = convert(child.name(), child.text());
-      const auto property = properties.find(child.name());
-      if (property != properties.end()) {
-        property->second(dipole, value);
-      } else {
-        dipole.extra[std::string(child.name())] = std::move(value);
-      }
+      read_value(element, child,
+                 [&](Value value) { take_entry(dipole, child.name(), std::move(value)); });
     }
   }
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
                                     {dipole.text(), ports.size()}));
   }
-  read_port(dipole.portIn, ports[0]);
-  read_port(dipole.portOut, ports[1]);
+  read_port(dipole.portIn, element, ports[0]);
+  read_port(dipole.portOut, element, ports[1]);
   if (type == "Switch") dipole.R = is_open_switch(dipole) ? INF : SWITCH_R;
 }
 
+// Sorted, since a request could choose Ids that all fall into one bucket of a hash map.
 void join_ports(Network& network) {
-  std::unordered_map<std::int64_t, Port*> by_id;  // the first port drawn with an Id has it
+  std::vector<std::pair<std::int64_t, Port*>> by_id;
   by_id.reserve(2 * network.networkComponents.size());
   for (Dipole* dipole : network.networkComponents) {
-    by_id.try_emplace(dipole->portIn.Id, &dipole->portIn);
-    by_id.try_emplace(dipole->portOut.Id, &dipole->portOut);
+    for (Port* port : {&dipole->portIn, &dipole->portOut}) by_id.emplace_back(port->Id, port);
   }
+  const auto by_number = [](const auto& a, const auto& b) { return a.first < b.first; };
+  std::ranges::stable_sort(by_id, by_number);
   for (Dipole* dipole : network.networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       for (const std::int64_t id : port->IdConnectedPorts) {
-        const auto found = by_id.find(id);
-        if (found != by_id.end()) port->connect(*found->second);
+        // The first port drawn with an Id has it.
+        const auto found =
+            std::ranges::lower_bound(by_id, id, {}, &decltype(by_id)::value_type::first);
+        if (found != by_id.end() && found->first == id) port->connect(*found->second);
       }
     }
   }

@@ -61,7 +61,12 @@ Request::Request(std::string_view xml_code) : document_(with_root(xml_code)) {}
 
 Value Request::header(std::string_view tag, Value otherwise) const {
   const std::string_view text = root().child(tag).text();
-  return texts::trim(text).empty() ? otherwise : convert(tag, text);
+  if (texts::trim(text).empty()) return otherwise;
+  try {
+    return convert(tag, text);
+  } catch (const Error& error) {
+    throw Error(error.kind(), error.class_name(), std::string(tag) + " : " + error.what());
+  }
 }
 
 std::optional<double> Request::header_number(std::string_view tag) const {

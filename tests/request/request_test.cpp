@@ -121,6 +121,18 @@ TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
             "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
 }
 
+TEST(CreateNetwork, WarnsOfNumbersThatHaveNoEffect) {
+  Network network;
+  create_network(
+      network, Request("<dipoles>" +
+                       dipole("Resistor", "<name>R1</name><R>0,5</R><f>Hz</f>", "<port/><port/>") +
+                       "</dipoles>"));
+  EXPECT_EQ(network.networkComponents[0]->R, 0);
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{"R1 : R = \"0,5\" n'est pas un nombre (le séparateur décimal "
+                                     "est le point) : valeur ignorée"});
+}
+
 TEST(CreateNetwork, RefusesWhatItCannotBuild) {
   struct Case {
     std::string text;
@@ -134,9 +146,13 @@ TEST(CreateNetwork, RefusesWhatItCannotBuild) {
       {"<dipoles>" + dipole("Dipole", "", "") + "</dipoles>", ErrorKind::invalid_value,
        "le dipole  doit avoir 2 ports (0 trouvés)"},
       {"<dipoles>" + dipole("Resistor", "", port(1, "2") + port(2, "")) + "</dipoles>",
-       ErrorKind::other, "IdConnectedPorts doit être une liste"},
+       ErrorKind::other, "Resistor  : IdConnectedPorts : liste attendue"},
       {"<dipoles>" + dipole("Impedance", "<R_X/>", "<port/><port/>") + "</dipoles>",
-       ErrorKind::other, "R_X doit être une paire de nombres"},
+       ErrorKind::other, "Impedance  : R_X : paire de nombres attendue"},
+      {"<dipoles>" +
+           dipole("Impedance", "<R_X>[1, x]</R_X><Id>7</Id><name>câble</name>", "<port/><port/>") +
+           "</dipoles>",
+       ErrorKind::invalid_value, "Impedance 7 (câble) : R_X : nombre illisible : 'x'"},
   };
   for (const Case& c : cases) {
     Network network;
