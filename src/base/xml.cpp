@@ -106,10 +106,28 @@ Element Element::child(std::string_view name) const {
   return {document_, -1};
 }
 
+bool is_name(std::string_view text) {
+  // Most names are plain, and need no parser.
+  constexpr std::string_view letters = "_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+  if (!text.empty() && text.find_first_not_of(letters) == std::string_view::npos) return true;
+  try {
+    return Document("<" + std::string(text) + "/>").root().name() == text;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 std::string escape(std::string_view text) {
   std::string result;
   result.reserve(text.size());
-  for (const char character : text) {
+  for (std::size_t place = 0; place < text.size(); ++place) {
+    const char character = text[place];
+    const std::string_view three = text.substr(place, 3);
+    if (three == "\uFFFE" || three == "\uFFFF") {
+      result += "\uFFFD";
+      place += 2;
+      continue;
+    }
     switch (character) {
       case '&':
         result += "&amp;";

@@ -85,8 +85,12 @@ class Document {
   std::string characters_;
 };
 
+/// Whether an element may be called so.
+bool is_name(std::string_view text);
+
 /// The text with "&", "<" and ">" written as entities, and on one line: no text from a request can
-/// then look like the end of its answer.
+/// then look like the end of its answer. U+FFFE and U+FFFF, which no document may hold, become the
+/// replacement character.
 std::string escape(std::string_view text);
 
 }  // namespace xml

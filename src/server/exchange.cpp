@@ -1,5 +1,6 @@
 #include "server/exchange.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <stdexcept>
@@ -30,11 +31,12 @@ bool complete(std::string_view data, std::size_t start) {
          unread.find(PING) != std::string_view::npos;
 }
 
-std::string receive_request(Connection& client) {
+std::string receive_request(Connection& client, const Deadline& whole_request) {
   std::string data;
   std::array<char, 65536> buffer;
   for (;;) {
-    const std::size_t count = client.receive(buffer, Deadline(timeout));
+    const Deadline next(std::min(timeout, whole_request.seconds()));
+    const std::size_t count = client.receive(buffer, next);
     if (count == 0) return data;
     // Room for the largest request at once costs nothing until it is used; growing step by step
     // copies what has come.
@@ -105,7 +107,7 @@ void handle(Connection& client, const Service& service) {
   const std::string& who = client.peer();
   std::optional<std::string> text;
   try {
-    text = safe_answer(receive_request(client), who, service);
+    text = safe_answer(receive_request(client, Deadline(service.receive_seconds)), who, service);
   } catch (const TooLarge&) {
     console::print("requête refusée (trop volumineuse) de " + who);
     text = refusal("requête trop volumineuse");

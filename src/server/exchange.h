@@ -10,6 +10,7 @@
 
 /// What a server does with requests and whom it lets in. Set up before the first client comes.
 struct Service {
+  double receive_seconds = 120;  ///< how long a whole request may take to arrive
   /// The answer to a request; a CalcError becomes an error answer.
   std::function<std::string(std::string_view)> calculate;
   std::string session_token;                ///< every request must carry it, unless it is empty

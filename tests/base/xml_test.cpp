@@ -36,6 +36,7 @@ TEST(Xml, DepthCostsNoStack) {
 
 TEST(Xml, EscapesMarkupAndLineEnds) {
   EXPECT_EQ(xml::escape("a<b> & \"é\"\r\nend\n"), "a&lt;b&gt; &amp; \"é\"  end ");
+  EXPECT_EQ(xml::escape("a\uFFFFb\uFFFD"), "a\uFFFDb\uFFFD");
 }
 
 }  // namespace

@@ -52,8 +52,13 @@ TEST(Answer, HoldsNoResultsButBusValuesWhenTheCalculationFailed) {
 
 TEST(Answer, StaysReadableWhateverTheTypeOfAnElement) {
   const std::pair<const char*, const char*> cases[] = {
-      {"Switch", "Switch7"},  {"Éolienne", "Éolienne7"}, {"", "_7"},
-      {"2-port", "_2-port7"}, {"a b", "a_b7"},           {"x></x>\nend\n", "x___x__end_7"},
+      {"Switch", "Switch7"},
+      {"Éolienne", "Éolienne7"},
+      {"", "_7"},
+      {"2×3", "_2__37"},
+      {"2-port", "_2-port7"},
+      {"a b", "a_b7"},
+      {"x></x>\nend\n", "x___x__end_7"},
   };
   for (const auto& [type, block] : cases) {
     Network network;

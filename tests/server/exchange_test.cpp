@@ -54,6 +54,13 @@ TEST_F(ExchangeTest, AConnectionWithoutContentGetsNoAnswer) {
   }
 }
 
+TEST_F(ExchangeTest, ARequestHasALimitedTimeToArrive) {
+  server_.service.receive_seconds = 0.2;
+  Client client(server_.port());
+  client.send("<solve>");
+  EXPECT_EQ(client.receive(), "");
+}
+
 TEST_F(ExchangeTest, TheLargestRequestAndTheNext) {
   constexpr std::size_t limit = 20'971'520;
   std::string request = std::string(limit - 10, 'x') + "</dipoles>";

@@ -75,7 +75,7 @@ Study read_study(const json::Object& document, const Field<Study> (&table)[size]
 }
 
 json::Value extreme_entry(const LoadFlowResult& result, const LoadFlowResult::Extreme& v) {
-  return json::Array{v.value, result.names->buses[v.bus], std::string(1, v.phase)};
+  return json::Array{to_json(v.value), result.names->buses[v.bus], std::string(1, v.phase)};
 }
 
 // Entries are assigned one by one: a list of them in braces would copy each with all it holds.
