@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "der/automation/restoration.h"
+
+namespace der::flisr {
+
+/// Times are in seconds. Those marked "after the fault" are moments, the others durations.
+struct FlisrParams {
+  bool reclose = true;         ///< breakers reclose after a trip, as reclosers always do
+  double t_trip = 0.1;         ///< after the fault: its protection trips
+  double t_detect = 20;        ///< reading the fault passage indicators
+  double t_remote_op = 15;     ///< an operation from the control room
+  double t_crew = 3600;        ///< after the fault: the crew begins in the zone that was located
+  double t_patrol = 5400;      ///< after the fault: without automation the crew has found it
+  double t_manual_op = 600;    ///< an operation by the crew
+  double t_repair = 14400;     ///< after the fault: it is repaired
+  double momentary_s = 180;    ///< longest interruption that counts as momentary
+  Limits limits;               ///< of every step of the restoration
+  bool reconnect_der = false;  ///< generators return with the supply of their zone
+  bool automation = true;
+};
+
+struct Fault {
+  int zone;
+  std::string label;  ///< what it strikes
+  bool transient = false;
+};
+
+/// One fault, with automation and without it. Durations are those of the interruption of each zone.
+struct Scenario {
+  int fault_zone;
+  int tripped;  ///< the switch
+  std::vector<Event> log_auto;
+  std::vector<Event> log_manual;
+  std::vector<double> t_auto;        ///< s
+  std::vector<double> t_manual;      ///< s
+  std::vector<Operation> ops;        ///< the trip, then those from the control room
+  Configuration final_closed;        ///< after the last of them
+  std::optional<Check> check_final;  ///< absent when nothing was switched on again before the crew
+  std::vector<Complex> voltages;     ///< there, of each node, per unit; 0 without supply
+};
+
+/// Customers and energy that one fault costs.
+struct Indices {
+  double CI = 0;      ///< customers with a sustained interruption
+  double CMI = 0;     ///< their minutes
+  double ENS = 0;     ///< kWh that were not supplied
+  double CI_mom = 0;  ///< customers with a momentary interruption
+};
+
+/// Replays faults on a feeder whose normal configuration is radial. The grid must outlive the study
+/// unchanged.
+class FaultStudy {
+ public:
+  FaultStudy(const DistGrid& grid, const FlisrParams& params);
+
+  const DistGrid& grid() const { return grid_; }
+  const Zones& zones() const { return zones_; }
+  /// How the normal configuration does.
+  const Check& normal() const { return normal_; }
+  /// Whether the zone has supply in normal operation.
+  bool is_supplied(int zone) const { return supplied_[zone]; }
+
+  /// Throws a refusal for a fault in a zone without supply.
+  Scenario simulate_fault(const Fault& fault);
+
+  /// What interruptions of these durations cost, one for each zone.
+  Indices indices(const std::vector<double>& durations) const;
+
+  std::size_t load_flows() const { return checks_.count(); }
+
+ private:
+  const DistGrid& grid_;
+  FlisrParams params_;
+  Zones zones_;
+  Checks checks_;
+  ZoneSet supplied_;
+  const Check& normal_;
+};
+
+}  // namespace der::flisr

@@ -1,0 +1,79 @@
+#include "der/automation/checks.h"
+
+#include <gtest/gtest.h>
+
+#include "der/feeder/loadflow3ph.h"
+#include "grids.h"
+
+namespace {
+
+using namespace der::flisr;
+
+// The same feeder with its three phases: a substation, a line, a regulating transformer that is
+// fed from its second end, a capacitor and an inverter that follows the voltage.
+TEST(BalancedLoadFlow, IsThatOfTheThreePhases) {
+  const der::DER inverter{.s_kva = 800, .p_kw = 500, .control = {.mode = "volt_var"}};
+  GridDrawing drawing("S");
+  drawing.section("S", "A", {.z = {2, 3}, .ampacity = 200})
+      .section("B", "A", {.z = {1, 4}, .ratio = 0.95})
+      .load("B", 1, 3000);
+  drawing.grid.loads[0].q_kvar = 1500;
+  drawing.grid.units = {{drawing.node("B"), inverter}};
+  drawing.grid.shunts = {{drawing.node("A"), {0, -600}}};
+  drawing.grid.v_source_pu = 1.02;
+
+  der::Feeder feeder{.source = "S", .v_source_pu = 1.02};
+  for (const char* bus : {"S", "A", "B"}) feeder.add_bus(bus, 20);
+  feeder.add_line(der::Line::balanced({.frm = "S", .to = "A", .r = 2, .x = 3, .ampacity = 200}));
+  feeder.add_transformer({.frm = "A",
+                          .to = "B",
+                          .kv1 = 20,
+                          .kv2 = 19,
+                          .s_kva = 19 * 19 * 1000,  // percent of 1 ohm
+                          .r_pct = 100 * 0.95 * 0.95,
+                          .x_pct = 400 * 0.95 * 0.95});
+  feeder.add_load(der::Load::balanced("B", 3000, 1500));
+  feeder.add_load(der::Load::balanced("A", 0, -600, "", {.z = 1, .i = 0, .p = 0}));
+  der::DER unit = inverter;
+  unit.bus = "B";
+  feeder.add_der(unit);
+  const der::LoadFlowResult expected = der::loadflow3ph::solve(feeder);
+
+  const Zones zones(drawing.grid);
+  Checks checks(drawing.grid, zones, {.loading_max = 30});
+  const Configuration closed = zones.normal_closed();
+  const ZoneSet all(zones.count(), true);
+  const Check& check = checks.check_config(closed, all);
+  EXPECT_NEAR(check.v_min, expected.bus("B")[0], 1e-6);
+  EXPECT_NEAR(check.v_max, 1.02, 1e-6);
+  EXPECT_NEAR(check.loading, expected.loading_pct[0], 1e-3);
+  ASSERT_EQ(check.excess.size(), 1u);
+  EXPECT_NEAR(check.excess[0].by, check.loading / 100 - 0.3, 1e-9);
+  EXPECT_NEAR(std::abs(checks.voltages(closed, all)[drawing.node("A")]), expected.bus("A")[0],
+              1e-6);
+  EXPECT_LT(checks.check_config(closed, zones.none()).v_min, check.v_min - 1e-3);
+  EXPECT_EQ(checks.count(), 2u);
+}
+
+TEST(Checks, SayWhatCannotBeOperated) {
+  struct Case {
+    const char* msg;
+    double r;
+    bool loop;
+  };
+  for (const Case& c :
+       {Case{"", 1, false}, Case{"boucle fermée (réseau maillé) : configuration refusée", 1, true},
+        Case{"load flow non convergé", 900, false}}) {
+    GridDrawing drawing("S");
+    drawing.section("S", "A", {.z = c.r}).load("A", 1, 400);
+    if (c.loop) drawing.device("S", "A", {.name = "T"});
+    const Zones zones(drawing.grid);
+    Checks checks(drawing.grid, zones, {});
+    EXPECT_EQ(checks.check_config(zones.normal_closed(), zones.none()).msg, c.msg);
+    const Check& dead = checks.check_config(Configuration(zones.devices.size()), zones.none());
+    EXPECT_EQ(dead.msg, "");
+    EXPECT_EQ(dead.v_min, 1);
+  }
+}
+
+}  // namespace
