@@ -53,3 +53,8 @@ inline Error key_error(const std::string& key) {
 
 /// A list that is too short.
 inline Error index_error(const std::string& text) { return {ErrorKind::other, "IndexError", text}; }
+
+/// A study that could not be carried out.
+inline Error runtime_error(const std::string& text) {
+  return {ErrorKind::runtime, "RuntimeError", text};
+}

@@ -42,12 +42,6 @@ class PhaseMatrix {
   std::array<PhaseVector, 3> rows_ = {};
 };
 
-/// The plain product. The operator of the language also searches every result for infinities, which
-/// triples the time of a load flow.
-inline Complex times(Complex a, Complex b) {
-  return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
-}
-
 inline PhaseVector operator*(const PhaseMatrix& m, const PhaseVector& v) {
   PhaseVector result;
   for (int row = 0; row < 3; ++row) {

@@ -15,7 +15,7 @@ constexpr double answer_seconds = 1.5;
 
 void require(HighsInt status, const char* what) {
   if (status != kHighsStatusError) return;
-  throw Error(ErrorKind::runtime, "RuntimeError", std::string("optimisation : ") + what);
+  throw runtime_error(std::string("optimisation : ") + what);
 }
 
 double time_for_solve(double time_limit) {
