@@ -1,6 +1,7 @@
 #include "der/studies/api.h"
 
 #include "base/error.h"
+#include "der/studies/emt.h"
 #include "der/studies/feeder_studies.h"
 
 namespace der::api {
@@ -14,7 +15,7 @@ const OrderedMap<std::string, Study> kinds = {
     {"qsts", studies::qsts},
     {"hosting_capacity", studies::hosting_capacity},
     {"rms", nullptr},
-    {"emt", nullptr},
+    {"emt", studies::emt},
     {"dispatch", nullptr},
     {"opf", nullptr},
     {"sizing", nullptr},

@@ -33,7 +33,7 @@ TEST(Study, TellsWhyThereIsNoResult) {
   EXPECT_THROW(solve_study(Request("<solve>study</solve>"), "study"), BridgeError);
   EXPECT_EQ(refusal("{}"), "ValueError: étude inconnue : None");
   // The problem type names the kind of a document that names none.
-  EXPECT_EQ(refusal("{}", "emt"), "NotImplementedError: étude 'emt' non implémentée");
+  EXPECT_EQ(refusal(R"({"t_end": null})", "emt").find("TypeError: t_end"), 0u);
   EXPECT_EQ(refusal(R"({"study": "qsts"})", "emt"), "KeyError: 'feeder'");
 }
 
