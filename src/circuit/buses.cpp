@@ -83,12 +83,16 @@ BusTable Network::busTable() const {
   return table;
 }
 
-void Network::checkLoadFlowNetwork() const {
+void Network::checkSlack() const {
   const auto slacks = busTable().nodes({BusKind::Slack}).size();
   if (slacks != 1) {
     throw refusal(
         texts::format("le load flow nécessite exactement un SlackBus (%d trouvé(s))", {slacks}));
   }
+}
+
+void Network::checkLoadFlowNetwork() const {
+  checkSlack();
   const bool ideal = std::any_of(branches.begin(), branches.end(), [](const Branch& branch) {
     return branch.equivalent().isIdeal();
   });

@@ -140,6 +140,8 @@ class Network {
   BusTable busTable() const;
   /// Refuses a network that cannot be load-flowed.
   void checkLoadFlowNetwork() const;
+  /// Refuses all but one node with a slack.
+  void checkSlack() const;
   /// Fills the matrix for the present ratios and shunts and starts the load buses from 1 per unit.
   /// Connections must be those of the last `getAdmittanceMatrix`.
   void initNetwork();

@@ -55,6 +55,12 @@ void append_line(std::string& answer, std::string_view tag, std::string_view tex
   answer.append("</").append(tag).append(">\n");
 }
 
+void append_named(std::string& answer, std::string_view tag, std::string_view name,
+                  std::string_view text) {
+  answer.append("<").append(tag).append(" name=\"").append(esc(name)).append("\">");
+  answer.append(text).append("</").append(tag).append(">\n");
+}
+
 std::string dipole_tags(const Dipole& dipole) {
   std::string lines;
   for (const auto& [tag, value] : dipole.out_tags) append_line(lines, tag, tag_text(value));

@@ -28,6 +28,10 @@ std::string element(std::string_view tag, std::string_view text);
 /// Appends the same as a line.
 void append_line(std::string& answer, std::string_view tag, std::string_view text);
 
+/// Appends `<tag name="name">text</tag>` as a line, with the name escaped.
+void append_named(std::string& answer, std::string_view tag, std::string_view name,
+                  std::string_view text);
+
 /// One line for each result tag of the dipole.
 std::string dipole_tags(const Dipole& dipole);
 

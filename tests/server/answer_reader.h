@@ -23,6 +23,7 @@ class AnswerReader {
       const std::string_view tag = answer.substr(start + 1, end - start - 1);
       if (!tag.starts_with('/')) {
         open(tag, answer.substr(end + 1, answer.find('<', end) - end - 1));
+        if (tag.ends_with('/')) open_.pop_back();
       } else if (!open_.empty() && open_.back().name == tag.substr(1)) {
         open_.pop_back();
       } else {
@@ -51,7 +52,7 @@ class AnswerReader {
     const int count = ++count_[path];
     if (count > 1) path += "#" + std::to_string(count);
     texts_[path] = texts::trim(text);
-    open_.push_back({name, path});
+    open_.push_back({name.substr(0, name.find(' ')), path});
   }
 
   // The entries and items of a JSON document, as if they were elements.

@@ -49,7 +49,9 @@ Complex Transformer::zt() const {
   return Complex(r_pct, x_pct) / 100.0 * (kv2 * kv2 * 1000 / s_kva);
 }
 
-double Transformer::i_rated() const { return s_kva / (std::numbers::sqrt3 * kv2); }
+double Transformer::i_rated() const {
+  return ampacity.value_or(s_kva / (std::numbers::sqrt3 * kv2));
+}
 
 Load Load::balanced(const std::string& bus, double p_kw, double q_kvar, const std::string& name,
                     const Zip& zip_) {

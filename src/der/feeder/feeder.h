@@ -72,6 +72,7 @@ struct Transformer {
   double r_pct = 1;
   double x_pct = 4;
   std::string name;
+  std::optional<double> ampacity;  ///< A, at the secondary; that of s_kva when absent
 
   double ratio() const { return kv1 / kv2; }
   Complex zt() const;      ///< ohm

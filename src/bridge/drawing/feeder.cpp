@@ -1,0 +1,116 @@
+#include "bridge/drawing/feeder.h"
+
+#include <numbers>
+
+#include "bridge/drawing/units.h"
+
+namespace {
+
+constexpr double kilo = 1000;
+
+struct Behaviour {
+  der::Zip zip;
+  bool follows_load_factor;
+};
+constexpr Behaviour consumer = {{}, true};
+constexpr Behaviour fixed_power = {{}, false};
+constexpr Behaviour fixed_impedance = {{.z = 1, .i = 0, .p = 0}, false};
+
+class Conversion {
+ public:
+  Conversion(const Topology& topology, const FeederOptions& options)
+      : topology_(topology), options_(options) {}
+
+  DrawnFeeder run() {
+    topology_.net.checkSlack();
+    add_buses();
+    for (const SeriesElement& element : topology_.series) add_series(element);
+    add_shunts();
+    for (Dipole* dipole : topology_.bus_dipoles) add_bus_dipole(*dipole);
+    return std::move(result_);
+  }
+
+ private:
+  void add_buses() {
+    const Dipole& slack = *topology_.slack_dipole;
+    feeder_.source = name(topology_.slack);
+    if (topology_.net.f != 0) feeder_.f = topology_.net.f;
+    if (slack.V != 0) feeder_.v_source_pu = slack.V / topology_.kv[topology_.slack];
+    feeder_.angle_source_deg = slack.phase * 180 / std::numbers::pi;
+    for (int node = 1; node < topology_.n; ++node) feeder_.add_bus(name(node), topology_.kv[node]);
+  }
+
+  void add_series(const SeriesElement& element) {
+    if (topology_.series_tap(element)) {
+      const FeederTransformer seen = topology_.feeder_transformer(element);
+      constexpr double s_kva = 1000;  // what the impedance refers to
+      const Complex percent = 100.0 * seen.z / (seen.kv2 * seen.kv2 * kilo / s_kva);
+      feeder_.add_transformer({.frm = name(seen.upstream),
+                               .to = name(seen.downstream),
+                               .kv1 = seen.kv1,
+                               .kv2 = seen.kv2,
+                               .s_kva = s_kva,
+                               .r_pct = percent.real(),
+                               .x_pct = percent.imag(),
+                               .name = topology_.series_name(element),
+                               .ampacity = topology_.ampacity(element)});
+    } else {
+      const Complex z = topology_.series_impedance(element);
+      feeder_.add_line(der::Line::balanced({.frm = name(element.a),
+                                            .to = name(element.b),
+                                            .r = z.real(),
+                                            .x = z.imag(),
+                                            .name = topology_.series_name(element),
+                                            .ampacity = topology_.ampacity(element)}));
+    }
+  }
+
+  void add_shunts() {
+    for (const auto& [node, y] : topology_.shunt) {
+      const double kv = topology_.kv[node];
+      add_load(nullptr, node, "shunt " + name(node), std::conj(y) * kv * kv, fixed_impedance);
+    }
+  }
+
+  void add_bus_dipole(Dipole& dipole) {
+    const int node = *dipole.getBusIndex();
+    const auto kind = special(dipole);
+    if (kind == Special::ev && options_.ev_as_der) return;
+    if (kind == Special::capbank && !options_.caps_as_load) return;
+    const std::string label = dipole.name.value_or("");
+    add_load(&dipole, node, label, Complex(dipole.Pload, dipole.Qload),
+             kind == Special::capbank ? fixed_impedance : consumer);
+    if (dipole.kind() == Kind::PVbus) {
+      der::DER unit = der_of(dipole);
+      unit.bus = name(node);
+      feeder_.add_der(std::move(unit));
+      result_.units.push_back(&dipole);
+    } else if (&dipole != topology_.slack_dipole) {
+      add_load(&dipole, node, label, -Complex(dipole.Pgen, dipole.Qgen), fixed_power);
+    }
+  }
+
+  // Power in MW and Mvar.
+  void add_load(Dipole* dipole, int node, const std::string& label, Complex power,
+                const Behaviour& behaviour) {
+    if (power == 0.0) return;
+    der::Load load = der::Load::balanced(name(node), kilo * power.real(), kilo * power.imag(),
+                                         label, behaviour.zip);
+    load.follows_load_factor = behaviour.follows_load_factor;
+    feeder_.add_load(std::move(load));
+    result_.loads.push_back(dipole);
+  }
+
+  const std::string& name(int node) const { return topology_.names[node]; }
+
+  const Topology& topology_;
+  const FeederOptions& options_;
+  DrawnFeeder result_;
+  der::Feeder& feeder_ = result_.feeder;
+};
+
+}  // namespace
+
+DrawnFeeder to_feeder(const Topology& topology, const FeederOptions& options) {
+  return Conversion(topology, options).run();
+}

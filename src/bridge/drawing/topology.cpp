@@ -1,0 +1,262 @@
+#include "bridge/drawing/topology.h"
+
+#include <algorithm>
+#include <deque>
+#include <unordered_set>
+
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/strict.h"
+#include "loadflow/tapchanger.h"
+
+namespace {
+
+// Names of the dipoles in the order of the chain, joined by "+".
+void add_names(const Branch& branch, std::vector<std::string>& names) {
+  for (const Branch::Link& link : branch.chain) names.push_back(link.dipole->text());
+}
+
+std::string name_of(const Branch& branch) {
+  std::vector<std::string> names;
+  add_names(branch, names);
+  return texts::join(names, "+");
+}
+
+// Whether a voltage, or a ratio, belongs to the same level.
+bool same_level(double ratio) { return ratio >= 0.7 && ratio <= 1.4; }
+
+// By how much the nominal voltage at the start of the branch exceeds that at its end. Taps and
+// small corrections are no levels.
+double level_ratio(const Branch& branch) {
+  double ratio = 1;
+  for (const Branch::Link& link : branch.chain) {
+    const double own = std::abs(dipole_ratio(*link.dipole));
+    if (same_level(own) || tapchanger::is_changer(*link.dipole)) continue;
+    ratio *= link.sense > 0 ? own : 1 / own;
+  }
+  return ratio;
+}
+
+// The name of the first generator, else that of the first bus dipole; empty without one.
+std::string own_name(const Bus& bus) {
+  const auto generator = std::ranges::find_if(bus.dipoles, &Dipole::holdsVoltage);
+  const Dipole* dipole = generator == bus.dipoles.end() ? bus.dipoles.front() : *generator;
+  return dipole->name.value_or("");
+}
+
+}  // namespace
+
+Topology::Topology(Network& network) : net(network) {
+  net.findNodes();
+  net.findBranches();
+  n = net.numNodes;
+  const BusTable table = net.busTable();
+  const auto slack_node = table.slack();
+  if (!slack_node) {
+    throw BridgeError("un SlackBus (poste source ou générateur de référence) est nécessaire");
+  }
+  slack = *slack_node;
+  slack_dipole = table.at(slack)->main;
+  for (const Bus& bus : table.buses) {
+    bus_dipoles.insert(bus_dipoles.end(), bus.dipoles.begin(), bus.dipoles.end());
+  }
+  name_nodes(table);
+  sort_branches();
+  orient();
+}
+
+void Topology::name_nodes(const BusTable& table) {
+  names.resize(n);
+  std::vector<std::string> own(n);
+  for (const Bus& bus : table.buses) own[bus.node] = own_name(bus);
+  std::unordered_set<std::string> taken;
+  for (int node = 1; node < n; ++node) {
+    if (!own[node].empty() && taken.insert(own[node]).second) names[node] = own[node];
+  }
+  for (int node = 1; node < n; ++node) {
+    if (!names[node].empty()) continue;
+    const std::string number = "N" + std::to_string(node);
+    names[node] = number;
+    for (int k = 2; !taken.insert(names[node]).second; ++k) {
+      names[node] = number + " (" + std::to_string(k) + ")";
+    }
+  }
+}
+
+void Topology::sort_branches() {
+  OrderedMap<std::int64_t, std::size_t> places;  // of the elements, by their two nodes
+  for (const Branch& branch : net.branches) {
+    if (branch.isSelfLoop()) continue;
+    const Equivalent equivalent = branch.equivalent();
+    if (equivalent.hasCurrentSource || std::abs(equivalent.Eeq) > 0) {
+      throw BridgeError(texts::format("source dans la branche %s : non supportée par ce calcul",
+                                      {name_of(branch)}));
+    }
+    if (equivalent.open) continue;
+    if (equivalent.isIdeal()) {
+      throw BridgeError(
+          texts::format("branche d'impédance nulle (%s) : non supportée", {name_of(branch)}));
+    }
+    const auto [a, b] = std::minmax(branch.nodeIn, *branch.nodeOut);
+    if (a == 0) {
+      const Stamp stamp = equivalent.stamp();
+      shunt[b] += branch.nodeIn == b ? stamp.aa : stamp.cc;
+      continue;
+    }
+    const std::int64_t key = std::int64_t{a} * n + b;
+    if (!places.contains(key)) {
+      places[key] = series.size();
+      series.push_back({a, b, {}});
+    }
+    series[places.at(key)].branches.push_back(&branch);
+  }
+}
+
+// The level that a voltage belongs to.
+double Topology::nominal(double voltage) const {
+  return same_level(voltage / net.Ubase) ? net.Ubase : voltage;
+}
+
+// Walks from the slack, then from the nodes that it does not reach: every node is fed by the
+// neighbour over which it is met first.
+void Topology::orient() {
+  std::vector<std::vector<const SeriesElement*>> adjacent(n);
+  for (const SeriesElement& element : series) {
+    adjacent[element.a].push_back(&element);
+    adjacent[element.b].push_back(&element);
+  }
+  parent.resize(n);
+  shift.assign(n, 0.0);
+  kv.assign(n, 0.0);
+  std::deque<int> met;
+  const auto walk = [&](int root, double level) {
+    kv[root] = level;
+    for (met = {root}; !met.empty(); met.pop_front()) {
+      const int node = met.front();
+      for (const SeriesElement* element : adjacent[node]) {
+        const int next = element->a == node ? element->b : element->a;
+        if (kv[next] != 0) continue;
+        const Branch& branch = *element->branches.front();
+        const bool forward = branch.nodeIn == node;
+        const double ratio = level_ratio(branch);
+        const double angle = std::arg(branch.equivalent().ratio);
+        parent[next] = node;
+        kv[next] = ratio == 1 ? kv[node] : nominal(forward ? kv[node] / ratio : kv[node] * ratio);
+        shift[next] = shift[node] - (forward ? angle : -angle);
+        met.push_back(next);
+      }
+    }
+  };
+  walk(slack, slack_dipole->V > 0 ? nominal(slack_dipole->V) : net.Ubase);
+  for (int node = 1; node < n; ++node) {
+    if (kv[node] == 0) walk(node, net.Ubase);
+  }
+}
+
+std::string Topology::series_name(const SeriesElement& element) const {
+  std::vector<std::string> all;
+  for (const Branch* branch : element.branches) add_names(*branch, all);
+  return texts::join(all, "+");
+}
+
+Complex Topology::series_impedance(const SeriesElement& element) const {
+  Complex admittance;
+  for (const Branch* branch : element.branches) admittance += branch->equivalent().Yeq();
+  return 1.0 / admittance;
+}
+
+Dipole* Topology::changer(const Branch& branch) {
+  for (const Branch::Link& link : branch.chain) {
+    if (tapchanger::is_changer(*link.dipole)) return link.dipole;
+  }
+  return nullptr;
+}
+
+const Branch* Topology::series_tap(const SeriesElement& element) const {
+  const bool tapped = std::ranges::any_of(element.branches, [](const Branch* branch) {
+    return branch->equivalent().hasRatio || changer(*branch);
+  });
+  if (!tapped) return nullptr;
+  if (element.branches.size() == 1) return element.branches.front();
+  throw BridgeError(
+      texts::format("transformateurs ou lignes en parallèle avec prise (%s) : non supporté par ce "
+                    "calcul ; utiliser le load flow classique",
+                    {series_name(element)}));
+}
+
+FeederTransformer Topology::feeder_transformer(const SeriesElement& element) const {
+  const Branch& branch = *element.branches.front();
+  const Equivalent equivalent = branch.equivalent();
+  const double t = std::abs(equivalent.ratio);
+  const bool forward =
+      parent[element.b] == element.a ? branch.nodeIn == element.a : branch.nodeIn == element.b;
+  const int upstream = forward ? branch.nodeIn : *branch.nodeOut;
+  const int downstream = forward ? *branch.nodeOut : branch.nodeIn;
+  if (std::abs(equivalent.ratio.imag()) > 1e-9 * std::max(1.0, std::abs(equivalent.ratio.real()))) {
+    net.warnOnce(texts::format("transformateur %s : déphasage ignoré dans ce calcul triphasé",
+                               {series_name(element)}));
+  }
+  return {.upstream = upstream,
+          .downstream = downstream,
+          .kv1 = kv[downstream] * (forward ? t : 1 / t),
+          .kv2 = kv[downstream],
+          .z = forward ? equivalent.Zref : equivalent.Zref * t * t};
+}
+
+double Topology::ampacity(const SeriesElement& element) const {
+  const Complex Z = element.branches.size() == 1 ? 0 : series_impedance(element);
+  double least = INF;
+  for (const Branch* branch : element.branches) {
+    const Equivalent equivalent = branch->equivalent();
+    const bool towards_end = parent[*branch->nodeOut] == branch->nodeIn;
+    // Amperes in the branch, and then in each dipole, for one ampere downstream.
+    const double share = element.branches.size() == 1 ? 1 : std::abs(Z * equivalent.Yeq());
+    double amperes = towards_end ? share / std::abs(equivalent.ratio) : share;
+    for (const Branch::Link& link : branch->chain) {
+      const double own = std::abs(dipole_ratio(*link.dipole));
+      if (link.sense > 0) amperes *= own;
+      const auto limit = strict::number_if_set(*link.dipole, "Imax");
+      if (limit && *limit > 0) least = std::min(least, *limit / amperes);
+      if (link.sense < 0) amperes /= own;
+    }
+  }
+  return least;
+}
+
+std::optional<int> Topology::node_called(std::string_view reference, bool ports) const {
+  const auto is_meant = [&](std::int64_t id) { return std::to_string(id) == reference; };
+  if (ports) {
+    for (const Dipole* dipole : net.networkComponents) {
+      for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+        if (is_meant(port->Id) && port->numNode.value_or(0) != 0) return port->numNode;
+      }
+    }
+    return std::nullopt;
+  }
+  const auto named = std::ranges::find(names, reference);
+  if (named != names.end()) return static_cast<int>(named - names.begin());
+  std::optional<int> node;
+  for (const Dipole* dipole : net.networkComponents) {
+    const auto own = dipole->getBusIndex();
+    if (!own) continue;
+    if (is_meant(dipole->Id)) return own;
+    if (!node && dipole->name == reference) node = own;
+  }
+  return node;
+}
+
+int Topology::find_node(std::string_view reference, bool ports) const {
+  reference = texts::trim(reference);
+  if (reference.empty()) throw BridgeError("noeud non indiqué");
+  auto node = node_called(reference, ports);
+  if (!node) {
+    const auto number = numbers::parse(reference);
+    const auto integer = number ? numbers::truncate(*number) : std::nullopt;
+    if (integer && static_cast<double>(*integer) == *number) {
+      node = node_called(std::to_string(*integer), ports);
+    }
+  }
+  if (!node) throw BridgeError(texts::format("noeud \"%s\" introuvable", {reference}));
+  return *node;
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "circuit/network.h"
+
+/// Branches side by side between two nodes, neither of them the neutral.
+struct SeriesElement {
+  int a;  ///< the lower-numbered node
+  int b;
+  std::vector<const Branch*> branches;
+};
+
+/// A series element with a ratio, as its feeding side sees it.
+struct FeederTransformer {
+  int upstream;
+  int downstream;
+  double kv1;  ///< upstream voltage that goes with `kv2` without load, kV
+  double kv2;  ///< nominal voltage downstream, kV
+  Complex z;   ///< ohm, seen from downstream
+};
+
+/// The drawn network as the distributed-energy studies see it: named nodes, what joins them, and
+/// the slack that feeds them. Lists by node have a place for the neutral, node 0.
+///
+/// It finds the branches of the network anew and refers to them, so it lasts until they are found
+/// again.
+class Topology {
+ public:
+  /// Throws a BridgeError for a network that the studies have no model of.
+  explicit Topology(Network& network);
+
+  Network& net;
+  int n;                             ///< number of nodes, with the neutral
+  std::vector<Dipole*> bus_dipoles;  ///< node by node, in the order of their first dipoles
+  int slack;
+  Dipole* slack_dipole;
+
+  std::vector<std::string> names;  ///< of the nodes, all different
+  /// Nominal voltage of each node, kV. It is the network's `Ubase`, except where the slack or a
+  /// transformer shows another level.
+  std::vector<double> kv;
+  /// Angle by which each node leads the slack without load, rad.
+  std::vector<double> shift;
+
+  std::vector<SeriesElement> series;       ///< in the order of their first branches
+  OrderedMap<int, Complex> shunt;          ///< siemens from a node to the neutral
+  std::vector<std::optional<int>> parent;  ///< the node that feeds each one; absent for the slack
+
+  /// The names of all dipoles of the element, joined by "+".
+  std::string series_name(const SeriesElement& element) const;
+  /// Of all its branches together, ohm. They must be without a ratio.
+  Complex series_impedance(const SeriesElement& element) const;
+  /// Its branch with a ratio or a tap changer, or null. Refuses one that stands in parallel.
+  const Branch* series_tap(const SeriesElement& element) const;
+  /// The first tap changer of a branch, or null.
+  static Dipole* changer(const Branch& branch);
+  /// The element as a transformer; it must have one branch. Warns when it shifts the phase, since
+  /// the studies compute with magnitudes.
+  FeederTransformer feeder_transformer(const SeriesElement& element) const;
+  /// Current downstream, A, that brings the first of the element's dipoles to its `Imax`; infinite
+  /// when none has one.
+  double ampacity(const SeriesElement& element) const;
+
+  /// The node that a request names: by the node's name, or by the Id or name of a bus dipole. With
+  /// `ports`, by the Id of a terminal on it. The reference counts as written before it counts as a
+  /// number. Throws a BridgeError when there is none.
+  int find_node(std::string_view reference, bool ports = false) const;
+
+ private:
+  void name_nodes(const BusTable& table);
+  void sort_branches();
+  void orient();
+  double nominal(double voltage) const;
+  std::optional<int> node_called(std::string_view reference, bool ports) const;
+};

@@ -1,0 +1,69 @@
+#include "bridge/drawing/units.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "bridge/drawing/strict.h"
+#include "circuit/equipment.h"
+
+namespace {
+
+constexpr double kilo = 1000;       // kW in a MW
+constexpr double smallest = 0.001;  // kVA, of a unit without power
+
+// A droop line on both sides of the reference, which the inverter's own rating cuts off.
+der::DER var_compensator(const Dipole& dipole) {
+  const double qmax = std::abs(strict::number(dipole, "statQmax", 1));
+  const double qind = std::abs(strict::number(dipole, "statQmin", qmax));
+  const double vref = strict::number(dipole, "statVref", 1);
+  const double slope = std::max(std::abs(strict::number(dipole, "statSlope", 0.03)), 0.005);
+  const double rating = std::max({qmax, qind, smallest});
+  // The slope is that at qmax, or for a pure reactor at its inductive rating.
+  const double reach = slope * (qmax > 0 ? qind / std::max(qmax, smallest) : 1);
+  return {.s_kva = kilo * rating,
+          .p_kw = 0,
+          .kind = equipment::trimmed_word(dipole, "derType"),
+          .control = {.mode = "volt_var",
+                      .vv_curve = {{vref - slope, qmax / rating},
+                                   {vref, 0},
+                                   {vref + reach, -qind / rating}},
+                      .priority = "Q"},
+          .name = equipment::label(dipole, "SVC"),
+          .p_rated = smallest};
+}
+
+double rating(const Dipole& dipole, const std::string& mode, double p_kw) {
+  if (const auto Sn = strict::number_if_set(dipole, "Sn")) return kilo * *Sn;
+  return std::max(mode == "q" ? std::hypot(p_kw, kilo * dipole.Qgen) : 1.1 * p_kw, smallest);
+}
+
+}  // namespace
+
+std::optional<Special> special(const Dipole& dipole) {
+  if (dipole.kind() != Kind::PQbus) return std::nullopt;
+  const std::string word = equipment::word(dipole, "derType");
+  if (word == "ev") return Special::ev;
+  if (word == "capbank") return Special::capbank;
+  return std::nullopt;
+}
+
+bool is_var_compensator(const Dipole& dipole) {
+  const std::string word = equipment::trimmed_word(dipole, "derType");
+  return word == "statcom" || word == "svc";
+}
+
+der::DER der_of(const Dipole& dipole, double highest) {
+  if (is_var_compensator(dipole)) return var_compensator(dipole);
+  const std::string mode = equipment::text(dipole, "derControl", "q");
+  const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
+  return {.s_kva = rating(dipole, mode, highest_kw),
+          .p_kw = kilo * dipole.Pgen,
+          .kind = equipment::text(dipole, "derType", "generic"),
+          .control = {.mode = mode,
+                      .pf = strict::number(dipole, "pf", 1),
+                      .absorb = strict::truth(dipole, "pfAbsorb", true),
+                      .q_kvar = kilo * dipole.Qgen,
+                      .priority = equipment::text(dipole, "priority", "P")},
+          .name = equipment::label(dipole, "G"),
+          .p_rated = std::max(highest_kw, smallest)};
+}

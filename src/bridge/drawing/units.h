@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+
+#include "circuit/dipole.h"
+#include "der/feeder/feeder.h"
+
+/// A load bus that stands for equipment of its own.
+enum class Special { ev, capbank };
+
+std::optional<Special> special(const Dipole& dipole);
+
+/// Whether the element's `derType` is "statcom" or "svc", whatever its bus.
+bool is_var_compensator(const Dipole& dipole);
+
+/// The unit behind an inverter that a generator bus stands for, still without its `bus`. It is
+/// rated for `highest` times the drawn power when the drawing gives no rating.
+der::DER der_of(const Dipole& dipole, double highest = 1);
