@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+
+#include "der/dynamics/induction_machine.h"
+#include "der/dynamics/static_var_comp.h"
+
+/// What devices deliver in a load flow when that depends on the voltage of their bus.
+namespace der::rms {
+
+struct Delivery {
+  Complex S;      ///< per unit of the network's base
+  Complex slope;  ///< its derivative by the relative magnitude of the voltage
+};
+
+/// A compensator on its characteristic. Once its reactive power would leave the limits, it holds
+/// the limit until the voltage takes it back.
+class Compensation {
+ public:
+  explicit Compensation(const StaticVarComp& device) : device_(device) {}
+
+  Delivery at(double vm) const;
+  /// Takes a new voltage into account; true when that changes what it holds.
+  bool follow(double vm);
+
+ private:
+  enum class Side { capacitive, inductive };
+
+  double regulated(double vm) const { return (device_.v_set - vm) / device_.droop(); }
+  double limit(Side side, double vm) const;
+
+  const StaticVarComp& device_;
+  std::optional<Side> held_;
+};
+
+/// A running machine at the slip at which it carries its load, or stalled.
+class MotorLoad {
+ public:
+  explicit MotorLoad(const InductionMachine& machine) : machine_(machine) {}
+
+  Delivery at(double vm) const;
+  /// Stalled for good, if it can't carry its load at this voltage.
+  void stall(double vm);
+
+ private:
+  Complex power(double vm) const;
+
+  const InductionMachine& machine_;
+  std::optional<double> stalled_;  ///< at that slip
+};
+
+}  // namespace der::rms

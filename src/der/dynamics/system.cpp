@@ -1,0 +1,248 @@
+#include "der/dynamics/system.h"
+
+#include "base/error.h"
+
+namespace der::rms {
+namespace {
+
+template <class Device>
+typename Device::State state_of(const Device&, const std::vector<double>& states, int first) {
+  typename Device::State state;
+  std::copy_n(states.begin() + first, state.size(), state.begin());
+  return state;
+}
+
+template <class State>
+void put(const State& state, std::vector<double>& states, int first) {
+  std::copy(state.begin(), state.end(), states.begin() + first);
+}
+
+/// A voltage behind an impedance; other devices inject a current.
+template <class Device>
+constexpr bool has_impedance = requires(const Device& device) {
+  device.z();
+};
+
+template <class Device>
+double current_limit(const Device& device) {
+  if constexpr (has_impedance<Device> && requires { device.imax; }) {
+    if (device.imax) return *device.imax * device.scale.sr;
+  }
+  return INF;
+}
+
+/// Builds the equations of the network: the currents at its buses, then the voltages that are held,
+/// whose unknowns are the currents that this takes.
+class Equations {
+ public:
+  explicit Equations(const RNetwork& net)
+      : entries(net.ybus()), size(net.n), held_(net.n), parts_(net.parts()), alive_(net.n) {
+    for (const auto& [bus, admittance] : net.shunts) count(bus, admittance);
+    for (const RLine& line : net.lines) {
+      if (line.in_service) count(line.i, line.b);
+    }
+  }
+
+  void add_admittance(int bus, Complex admittance) {
+    entries.push_back({bus, bus, admittance});
+    count(bus, admittance);
+  }
+
+  /// Returns the equation that takes the voltage.
+  int hold(int bus) {
+    entries.push_back({bus, size, -1});
+    entries.push_back({size, bus, 1});
+    held_[bus] = alive_[parts_.of(bus)] = true;
+    return size++;
+  }
+  bool is_held(int bus) const { return held_[bus]; }
+
+  bool is_alive(int bus) { return alive_[parts_.of(bus)]; }
+  void earth_dead_parts() {
+    for (int bus = 0; bus < static_cast<int>(alive_.size()); ++bus) {
+      if (parts_.of(bus) == bus && !alive_[bus]) entries.push_back({bus, bus, 1});
+    }
+  }
+
+  std::vector<Entry<Complex>> entries;
+  int size;
+
+ private:
+  // What rounding leaves of loads that were taken off counts as nothing.
+  void count(int bus, Complex admittance) {
+    constexpr double nothing = 1e-9;
+    if (std::abs(admittance) > nothing) alive_[parts_.of(bus)] = true;
+  }
+
+  std::vector<bool> held_;
+  Groups parts_;
+  std::vector<bool> alive_;  ///< by the number of a part: something in it takes or gives a voltage
+};
+
+}  // namespace
+
+System::System(Devices& devices, const RNetwork& net) : places_(devices.places_by_kind()) {
+  int state = 0;
+  devices.for_each([&](auto& device) {
+    net.require_bus(device.bus);
+    if (!(device.s_mva > 0)) throw value_error(device.name + " : s_mva doit être positif");
+    device.scale = {device.s_mva / net.s_base_mva, 2 * std::numbers::pi * net.f};
+    Link& link = links_.emplace_back();
+    link.state = state;
+    link.is_source = has_impedance<std::decay_t<decltype(device)>>;
+    state += std::tuple_size_v<typename std::decay_t<decltype(device)>::State>;
+  });
+  states_ = state;
+}
+
+std::vector<double> System::init(Devices& devices, const OperatingPoint& point) const {
+  std::vector<double> states(states_);
+  std::size_t k = 0;
+  devices.for_each([&](auto& device) {
+    put(device.init(point.V[device.bus], point.S[places_[k]]), states, links_[k].state);
+    ++k;
+  });
+  return states;
+}
+
+void System::connect(const RNetwork& net, const Burden& burden, const Devices& devices) {
+  buses_ = net.n;
+  Equations equations(net);
+  for (int bus = 0; bus < net.n; ++bus) equations.add_admittance(bus, burden.admittances[bus]);
+  for (const int bus : burden.earthed) equations.hold(bus);
+
+  std::vector<int> ports;  // the equations at which they stand
+  std::vector<int> port_of_bus(net.n, -1);
+  const auto port_at = [&](int equation) {
+    ports.push_back(equation);
+    return static_cast<int>(ports.size()) - 1;
+  };
+  std::size_t k = 0;
+  devices.for_each([&](const auto& device) {
+    Link& link = links_[k++];
+    int& port = port_of_bus[device.bus];
+    if (port < 0) port = port_at(device.bus);
+    link.bus = link.input = port;
+    link.limit = current_limit(device);
+    link.at = {};
+    if constexpr (has_impedance<std::decay_t<decltype(device)>>) {
+      const Complex z = device.z();
+      if (std::abs(z) >= 1e-12) {
+        link.gain = is_inf(z) ? 0 : 1.0 / z;
+        equations.add_admittance(device.bus, link.gain);
+      } else if (equations.is_held(device.bus)) {
+        throw runtime_error("source idéale " + device.name + " court-circuitée");
+      } else {
+        link.gain = 1;
+        link.limit = INF;
+        link.input = port_at(equations.hold(device.bus));
+      }
+    }
+  });
+  // An inverter that follows the network delivers nothing where there is none.
+  for (Link& link : links_) {
+    if (!link.is_source) link.gain = equations.is_alive(ports[link.bus]) ? 1 : 0;
+  }
+  equations.earth_dead_parts();
+  if (!network_.factor(equations.size, equations.entries, std::move(ports))) {
+    throw runtime_error("réseau singulier");
+  }
+}
+
+void System::solve(const Devices& devices, const std::vector<double>& states, double t) {
+  std::fill(network_.inputs.begin(), network_.inputs.end(), 0);
+  Link* next = links_.data();
+  devices.for_each([&](const auto& device) {
+    Link& link = *next++;
+    link.drive = device.drive(state_of(device, states, link.state), t);
+    network_.inputs[link.input] += times(link.gain, link.drive.value);
+  });
+  network_.solve();
+  const bool exceeded = find_terminals();
+  if (exceeded) {
+    limit_currents();
+  } else if (is_limiting_) {
+    for (Link& link : links_) link.at.limited = false;
+  }
+  is_limiting_ = exceeded;
+}
+
+// Returns whether a current exceeds its limit.
+bool System::find_terminals() {
+  bool exceeded = false;
+  for (Link& link : links_) {
+    const Complex V = network_.outputs[link.bus];
+    link.at.V = V;
+    link.at.I = link.input == link.bus
+                    ? times(link.gain, link.is_source ? link.drive.value - V : link.drive.value)
+                    : network_.outputs[link.input];
+    link.at.turn = link.drive.turn;
+    exceeded |= std::norm(link.at.I) > link.limit * link.limit;
+  }
+  return exceeded;
+}
+
+// The search begins where the last one ended.
+void System::limit_currents() {
+  sources_.clear();
+  for (const Link& link : links_) {
+    if (link.limit == INF) continue;
+    const Complex wanted = link.at.limited ? link.wanted : link.at.I;
+    sources_.push_back({link.bus, link.gain, link.limit, link.at.I, wanted});
+  }
+  settle(sources_, network_);
+  for (const LimitedSource& source : sources_) network_.inputs[source.port] -= source.excess();
+  network_.solve();
+  find_terminals();
+  auto source = sources_.begin();
+  for (Link& link : links_) {
+    if (link.limit == INF) continue;
+    link.wanted = source->wanted;
+    link.at.limited = source->is_short();
+    link.at.I = source->wanted - source->excess();
+    ++source;
+  }
+}
+
+void System::derivatives(const Devices& devices, const std::vector<double>& states, double t,
+                         std::vector<double>& result) const {
+  const Link* next = links_.data();
+  devices.for_each([&](const auto& device) {
+    const Link& link = *next++;
+    put(device.deriv(state_of(device, states, link.state), link.at, t), result, link.state);
+  });
+}
+
+void System::record(const Devices& devices, const std::vector<double>& states, double t,
+                    std::vector<DeviceRecord>& records) const {
+  std::size_t k = 0;
+  devices.for_each([&](const auto& device) {
+    const Link& link = links_[k];
+    const auto outputs = device.outputs(state_of(device, states, link.state), link.at, t);
+    std::vector<Series>& series = records[places_[k]].series;
+    for (std::size_t output = 0; output < outputs.size(); ++output) {
+      series[output].push_back(outputs[output]);
+    }
+    ++k;
+  });
+}
+
+void System::end_step(const Devices& devices, std::vector<double>& states, double dt) const {
+  const Link* next = links_.data();
+  devices.for_each([&](const auto& device) {
+    const Link& link = *next++;
+    if constexpr (requires { &std::decay_t<decltype(device)>::end_step; }) {
+      auto state = state_of(device, states, link.state);
+      device.end_step(state, dt);
+      put(state, states, link.state);
+    }
+  });
+}
+
+bool System::exceeds(double limit) const {
+  return std::any_of(links_.begin(), links_.end(), [limit](const Link& link) {
+    return !(std::norm(link.at.V) <= limit * limit);
+  });
+}
+
+}  // namespace der::rms
