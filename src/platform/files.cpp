@@ -129,6 +129,12 @@ std::string read(const std::string& path) {
   return content_of(file, path);
 }
 
+void write(const std::string& path, std::string_view text) {
+  const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+  if (file.get() < 0) throw_system_error(path);
+  write_all(file, text, path);
+}
+
 void edit(const std::string& path, Missing missing,
           const std::function<std::string(const std::string&)>& change) {
   const Descriptor original = open_locked(path, missing);

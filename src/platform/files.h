@@ -4,8 +4,9 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
-/// Small text files that one program changes while another reads them.
+/// Whole files, also small texts that one program changes while another reads them.
 namespace files {
 
 /// Tells one state of a file from another.
@@ -26,6 +27,9 @@ std::optional<Stamp> stamp(const std::string& path);
 
 /// The whole content. Throws when the file can't be read.
 std::string read(const std::string& path);
+
+/// Makes the file or replaces what it holds. Throws when the text can't be written whole.
+void write(const std::string& path, std::string_view text);
 
 enum class Missing { fails, is_created };
 

@@ -69,4 +69,14 @@ TEST(Files, TheFileKeepsItsModeAndItsPlace) {
   EXPECT_EQ(std::distance(fs::directory_iterator(path.substr(0, path.rfind('/'))), {}), 2);
 }
 
+TEST(Files, AreWrittenWholeOrNotWithoutNotice) {
+  const Folder folder;
+  const std::string path = folder / "result";
+  files::write(path, "a long text");
+  files::write(path, "short");
+  EXPECT_EQ(files::read(path), "short");
+  EXPECT_THROW(files::write("/dev/full", "text"), std::system_error);
+  EXPECT_THROW(files::write(folder / "missing/result", "text"), std::system_error);
+}
+
 }  // namespace
