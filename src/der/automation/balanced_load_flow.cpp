@@ -5,7 +5,6 @@
 namespace der::flisr {
 namespace {
 
-constexpr double Z_SWITCH = 1e-4;   // ohm, of every element that has no impedance
 constexpr double tolerance = 1e-8;  // of voltages, pu; ten times that for the set points
 constexpr int most_sweeps = 200;
 
@@ -69,8 +68,7 @@ bool BalancedLoadFlow::follow_edges(const Configuration& closed) {
 
 BalancedLoadFlow::Supplied BalancedLoadFlow::behind(int place, int number) const {
   const GEdge& edge = grid_.edges[number];
-  const double ohm_per_unit = grid_.kv * grid_.kv * 1000;
-  const Complex z = (edge.z == 0.0 ? Z_SWITCH : edge.z) / ohm_per_unit;
+  const Complex z = edge.z / (grid_.kv * grid_.kv * 1000);
   const double ratio = edge.ratio;
   if (supplied_[place].node == edge.a) {
     return {.node = edge.b, .edge = number, .upstream = place, .step = 1 / ratio, .z = z};

@@ -143,12 +143,15 @@ void Replay::play_automatic(Scenario& scenario) const {
     scenario.log_auto = scenario.log_manual;
     scenario.ops = std::move(course.ops);
     scenario.final_closed = closed_;
+    scenario.voltages = situation_.checks.voltages(closed_, situation_.generating);
     return;
   }
   const double t = operate_remotely(course);
   scenario.ops = course.ops;
   scenario.final_closed = course.closed;
-  scenario.check_final = situation_.checks.check_config(course.closed, situation_.generating);
+  if (course.closed.front()) {  // else nothing has supply
+    scenario.check_final = situation_.checks.check_config(course.closed, situation_.generating);
+  }
   scenario.voltages = situation_.checks.voltages(course.closed, situation_.generating);
   send_crew(course, std::max(t, p_.t_crew), "équipe sur place : défaut localisé dans %s");
   scenario.t_auto = repair(course);

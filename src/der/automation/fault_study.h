@@ -40,7 +40,7 @@ struct Scenario {
   std::vector<double> t_manual;      ///< s
   std::vector<Operation> ops;        ///< the trip, then those from the control room
   Configuration final_closed;        ///< after the last of them
-  std::optional<Check> check_final;  ///< absent when nothing was switched on again before the crew
+  std::optional<Check> check_final;  ///< absent without automation, and when nothing has supply
   std::vector<Complex> voltages;     ///< there, of each node, per unit; 0 without supply
 };
 

@@ -58,12 +58,16 @@ void Search::move_tap() {
   }
 }
 
+// A step also moves the voltage, which may only suit together with the next tap.
 void Search::switch_bank(std::size_t bank) {
+  const int start = best_.tap;
   Setting trial = best_;
   for (int step = 0; step <= caps_[bank].n_steps; ++step) {
-    if (step == best_.steps[bank]) continue;
     trial.steps[bank] = step;
-    attempt(trial);
+    for (trial.tap = start - 1; trial.tap <= start + 1; ++trial.tap) {
+      const bool is_new = trial.tap != best_.tap || step != best_.steps[bank];
+      if (is_new && trial.tap >= params_.tap_min && trial.tap <= params_.tap_max) attempt(trial);
+    }
   }
 }
 

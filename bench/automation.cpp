@@ -1,0 +1,74 @@
+// A year of faults and a day of volt/var control on feeders from one busbar. Load flows are most of
+// the work: `load_flows` should stay far below one for each switch that a restoration considers,
+// and `per_load_flow` should grow with the number of nodes.
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "der/automation/ivvc.h"
+#include "der/automation/reliability.h"
+
+namespace {
+
+using namespace der;
+
+// Each feeder has 8 switches and 27 sections; its end can be joined to that of the next one. With 8
+// feeders the neighbours can carry most transfers only in part.
+flisr::DistGrid feeders(int count) {
+  using flisr::DistGrid;
+  DistGrid grid;
+  const int busbar = grid.add_node("poste");
+  grid.set_source(busbar);
+  std::vector<int> ends;
+  for (int feeder = 0; feeder < count; ++feeder) {
+    int node = busbar;
+    for (int section = 0; section < 27; ++section) {
+      const std::string name = std::to_string(feeder) + "." + std::to_string(section);
+      if (section % 7 == 0 || section % 7 == 3) {
+        const bool breaker = section == 0;
+        const int behind = grid.add_node("A" + name);
+        grid.edges.push_back({.a = node,
+                              .b = behind,
+                              .switch_ = flisr::Switch{.name = "I" + name,
+                                                       .kind = breaker ? "breaker" : "switch",
+                                                       .remote = section % 2 == 0,
+                                                       .fpi = section % 2 == 0}});
+        node = behind;
+      }
+      const int next = grid.add_node("B" + name);
+      grid.edges.push_back({.a = node, .b = next, .z = {0.2, 0.15}, .ampacity = 250, .rate = 0.05});
+      grid.loads.push_back(
+          {.node = next, .p_kw = 140 + 10.0 * (section % 5), .q_kvar = 50, .customers = 60});
+      node = next;
+    }
+    ends.push_back(node);
+  }
+  for (int feeder = 0; feeder < count; ++feeder) {
+    grid.edges.push_back(
+        {.a = ends[feeder],
+         .b = ends[(feeder + 1) % count],
+         .switch_ = flisr::Switch{
+             .name = "T" + std::to_string(feeder), .closed = false, .remote = feeder % 2 == 0}});
+  }
+  return grid;
+}
+
+void year_of_faults(benchmark::State& state) {
+  const flisr::DistGrid grid = feeders(static_cast<int>(state.range(0)));
+  std::size_t load_flows = 0;
+  for (auto _ : state) {
+    flisr::FaultStudy study(grid, {});
+    benchmark::DoNotOptimize(flisr::reliability(study));
+    load_flows = study.load_flows();
+  }
+  state.counters["sections"] = 27.0 * state.range(0);
+  state.counters["load_flows"] = static_cast<double>(load_flows);
+  state.counters["per_load_flow"] = benchmark::Counter(
+      static_cast<double>(load_flows),
+      benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
+BENCHMARK(year_of_faults)->Arg(2)->Arg(8)->Arg(32)->Unit(benchmark::kMillisecond);
+
+}  // namespace

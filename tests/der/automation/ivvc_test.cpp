@@ -1,0 +1,112 @@
+#include "der/automation/ivvc.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/error.h"
+#include "der/feeder/loadflow3ph.h"
+
+namespace {
+
+using namespace der;
+using namespace der::ivvc;
+
+/// 2 MW and 1 Mvar at the end B of a line of 4 + 4j ohm, 20 kV.
+Feeder long_line() {
+  Feeder feeder{.source = "S"};
+  feeder.add_bus("S", 20);
+  feeder.add_bus("B", 20);
+  feeder.add_line(Line::balanced({.frm = "S", .to = "B", .r = 4, .x = 4}));
+  feeder.add_load(Load::balanced("B", 2000, 1000));
+  return feeder;
+}
+
+/// The same behind a transformer without losses.
+Feeder behind_a_transformer() {
+  Feeder feeder = long_line();
+  feeder.add_bus("T", 20);
+  feeder.lines[0].frm = "T";
+  feeder.add_transformer(
+      {.frm = "S", .to = "T", .kv1 = 20, .kv2 = 20, .s_kva = 1e6, .r_pct = 0, .x_pct = 1});
+  return feeder;
+}
+
+double number(const StrategyResult& strategy, const char* name) {
+  return *strategy.kpi.at(name).number();
+}
+
+TEST(VoltVarControl, EachStrategyUsesItsMeans) {
+  Feeder feeder = long_line();
+  feeder.add_der({.bus = "B", .s_kva = 500, .p_kw = 300, .name = "PV"});
+  const IVVCResult result =
+      run_ivvc(feeder, {0.5, 1}, {{400, 0}}, {{"C", "B", 300, 3, 1}}, {.op_penalty = 0}, 0.5);
+  ASSERT_EQ(result.strategies.size(), 4u);
+  const auto& [S0, S1, S2, S3] = std::tie(result.strategies[0], result.strategies[1],
+                                          result.strategies[2], result.strategies[3]);
+
+  // As drawn: the bank stands on its first step, whatever the load factor.
+  feeder.ders[0].p_kw = 0;
+  feeder.add_load(Load::balanced("B", 0, -300, "", {.z = 1, .i = 0, .p = 0}));
+  const LoadFlowResult drawn = loadflow3ph::solve(feeder);
+  EXPECT_NEAR(S0.p_loss[1], drawn.losses().real(), 1e-4);
+  EXPECT_NEAR(S0.v_bus[1][1], drawn.bus("B")[0], 1e-7);
+  EXPECT_EQ(S0.cap[0], (Series{1, 1}));
+  EXPECT_EQ(S0.p_der[0], (Series{400, 0}));
+  EXPECT_EQ(number(S0, "manoeuvres des gradins"), 0);
+  EXPECT_NEAR(number(S0, "pertes (kWh)"), 0.5 * (S0.p_loss[0] + S0.p_loss[1]), 1e-9);
+
+  // The relay switches steps in below 0.98 pu, and the inverter helps.
+  EXPECT_EQ(S1.cap[0], (Series{1, 3}));
+  EXPECT_LT(S1.v_min[1], 0.98);
+  EXPECT_GT(S1.q_der[0][1], 1);
+
+  // Losses are least at the highest voltage allowed, with the reactive power made where it is used.
+  EXPECT_EQ(S2.tap, (Series{8, 8}));
+  EXPECT_EQ(S2.cap[0], (Series{2, 3}));
+  EXPECT_EQ(S2.q_der[0], (Series{0, 0}));
+  EXPECT_EQ(number(S2, "manoeuvres du régleur"), 8);
+  EXPECT_EQ(number(S2, "manoeuvres des gradins"), 2);
+
+  EXPECT_LT(S3.p_loss[1], S2.p_loss[1]);
+  EXPECT_LT(S3.p_loss[0], S2.p_loss[0]);
+  EXPECT_GT(result.n_eval, 50);
+}
+
+TEST(VoltVarControl, GoesAsFarAsItTakes) {
+  Feeder feeder = long_line();
+  feeder.v_source_pu = 0.93;
+  const IVVCResult result = run_ivvc(feeder, {1}, {}, {});
+  EXPECT_EQ(result.strategies[2].tap[0], 8);
+}
+
+TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
+  Feeder feeder = long_line();
+  const IVVCResult result = run_ivvc(feeder, {0.3}, {}, {}, {.cvr = true, .zip_ = {1, 0, 0}});
+  const StrategyResult& central = result.strategies[2];
+  EXPECT_LT(central.tap[0], -3);
+  EXPECT_GE(central.v_min[0], 0.95);
+  EXPECT_LT(central.p_load[0], 0.93 * 600);
+}
+
+// The source stands above the band, which no tap can change. Behind the transformer it can.
+TEST(VoltVarControl, LowersTheVoltageBehindTheTapChanger) {
+  for (const bool faces_load : {false, true}) {
+    Feeder feeder = behind_a_transformer();
+    feeder.v_source_pu = 1.08;
+    const TapChanger oltc{.transformer = 0, .pos0 = 2, .faces_load = faces_load};
+    const IVVCResult result = run_ivvc(feeder, {0.1}, {}, {}, {.oltc = oltc});
+    const StrategyResult& central = result.strategies[2];
+    EXPECT_GT(result.strategies[0].v_bus[2][0], 1.07);
+    EXPECT_LE(central.v_bus[2][0], 1.05);
+    EXPECT_EQ(central.v_bus[0][0], 1.08);
+    // One tap is 1.25 % of the ratio at position 0.
+    const int position = oltc.position(static_cast<int>(central.tap[0]));
+    const double ratio = (1 + 0.0125 * position) / 1.025;
+    EXPECT_NEAR(central.v_bus[2][0], 1.08 * (faces_load ? ratio : 1 / ratio), 1e-4);
+  }
+}
+
+TEST(VoltVarControl, NeedsAProfile) { EXPECT_THROW(run_ivvc(long_line(), {}, {}, {}), Error); }
+
+}  // namespace
