@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/ordered_map.h"
 #include "base/texts.h"
+#include "bridge/studies/flisr.h"
 #include "bridge/studies/json_study.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
@@ -52,6 +53,12 @@ Outcome json_study(Network& network, const Request& request) {
   return {.sections = solve_study(request, network.problemType)};
 }
 
+// A study on the drawn network, which returns its section of the answer.
+template <std::string (*study)(Network&, const Request&)>
+Outcome drawn_study(Network& network, const Request& request) {
+  return {.sections = study(network, request)};
+}
+
 const OrderedMap<std::string_view, Calculation> calculations = {
     {"linearSystem", {.run = linear_system, .frequency = Frequency::of_sources}},
     {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
@@ -62,7 +69,7 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"dynamics", {}},
     {"opf", {.shows_buses = true}},
     {"dispatch", {}},
-    {"flisr", {.shows_buses = true}},
+    {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true}},
     {"ivvc", {.shows_buses = true, .moves_taps = true}},
     {"vpp", {.shows_buses = true}},
     {"microgridTest", {}},
