@@ -104,6 +104,9 @@ class Network {
   std::vector<Branch> branches;
   void findNodes();
   void findBranches();
+  /// The port with an Id, else the first that is drawn as joined to one with that Id: a request may
+  /// name a junction by an Id that none of its ports has. Null when there is neither.
+  Port* findPort(std::int64_t id) const;
   /// Branches whose ends are these two nodes, in either direction.
   std::vector<const Branch*> findBranchesBetweenNodes(const Port& node1, const Port& node2) const;
   /// The terminals that meet in a node.

@@ -37,21 +37,35 @@ void Network::find_junctions() {
   }
 }
 
+Port* Network::findPort(std::int64_t id) const {
+  Port* joined = nullptr;
+  for (Dipole* dipole : networkComponents) {
+    for (Port* port : {&dipole->portIn, &dipole->portOut}) {
+      if (port->Id == id) return port;
+      const auto& others = port->IdConnectedPorts;
+      if (!joined && std::find(others.begin(), others.end(), id) != others.end()) joined = port;
+    }
+  }
+  return joined;
+}
+
 // The neutral's junction; it and the junctions of buses become nodes.
 std::optional<int> Network::find_neutral() {
   std::optional<int> neutral;
   for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
     for (const Port* port : ports_of(junctions_[k])) {
-      const bool is_neutral = networkNeutralPortId == port->Id;
-      if (is_neutral) neutral = k;
-      junctions_[k].is_node |= is_neutral || port->owner().isBus();
+      if (networkNeutralPortId == port->Id) neutral = k;
+      junctions_[k].is_node |= port->owner().isBus();
     }
   }
-  if (neutral) return neutral;
-  if (networkNeutralPortId) {
-    warnOnce(texts::format("port neutre %s introuvable", {*networkNeutralPortId}));
+  if (!neutral && networkNeutralPortId) {
+    if (const Port* port = findPort(*networkNeutralPortId)) {
+      neutral = port->junction_;
+    } else {
+      warnOnce(texts::format("port neutre %s introuvable", {*networkNeutralPortId}));
+    }
   }
-  neutral = guess_neutral();
+  if (!neutral) neutral = guess_neutral();
   if (neutral) junctions_[*neutral].is_node = true;
   return neutral;
 }

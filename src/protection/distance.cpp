@@ -52,11 +52,13 @@ bool holds(const Zone& zone, Complex Z) {
   return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
 }
 
-const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, Complex Z) {
+// `beside` is the impedance up to which a fault counts as being at the relay's own terminals.
+const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, Complex Z,
+                          double beside) {
   if (zones.empty()) return nullptr;
-  // At the relay's own terminals the voltage that is left has no direction. The one before the
-  // fault has: a fault ahead draws its current through the sources behind the relay.
-  if (std::abs(Z) < 0.001 * std::abs(zones.front().Z)) {
+  // There, the voltage that is left has no direction. The one before the fault has: a fault ahead
+  // draws its current through the sources behind the relay.
+  if (std::abs(Z) < std::max(beside, 0.001 * std::abs(zones.front().Z))) {
     const Complex direction = loop.V_before / loop.I * std::conj(zones.front().Z);
     return direction.real() > 0 ? &zones.front() : nullptr;
   }
@@ -78,7 +80,7 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
     return;
   }
   const Loop loop = faulted_loop(fault, settings.portIn, values, (z0 - z1) / (3.0 * z1));
-  if (!(std::abs(loop.I) > 1e-9)) return;
+  if (!belongs_to_fault(loop.I, fault.result.Ik)) return;
   const Complex Z = loop.V / loop.I;
   if (!is_finite(Z)) return;
   device.Z = Z;
@@ -89,7 +91,9 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
     device.Zsec = Z * (device.ct->ipn / device.ct->isn) / (vtPrim * 1000 / vtSec);
   }
   const std::vector<Zone> enabled = zones(settings, z1);
-  if (const Zone* zone = tripping_zone(enabled, loop, Z)) {
+  // The closed breaker, and an isolator on each side of it
+  const double beside = 3.5 * std::abs(settings.Z());
+  if (const Zone* zone = tripping_zone(enabled, loop, Z, beside)) {
     device.trip(zone->delay, "zone " + std::to_string(zone->number));
   }
 }

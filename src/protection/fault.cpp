@@ -6,23 +6,10 @@
 #include "circuit/mutual.h"
 
 namespace protection {
-namespace {
-
-// A request may name a junction by an Id that its terminals list but none of them has.
-bool is_or_joins(const Port& port, std::int64_t id) {
-  const auto& joined = port.IdConnectedPorts;
-  return port.Id == id || std::find(joined.begin(), joined.end(), id) != joined.end();
-}
-
-}  // namespace
-
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
              const FaultValuesById& values)
-    : result(computed), values_(values) {
+    : result(computed), values_(values), place_(network.findPort(computed.fault_port)) {
   for (const Dipole* dipole : network.networkComponents) {
-    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
-      if (!place_ && is_or_joins(*port, computed.fault_port)) place_ = port;
-    }
     const auto enter = [dipole](Groups& groups, const std::string& name) {
       if (!name.empty()) groups[equipment::name_key(name)].push_back(dipole);
     };

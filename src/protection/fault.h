@@ -11,6 +11,13 @@
 
 namespace protection {
 
+/// Whether a current is a part of the one that the fault carries, and not what rounding leaves
+/// where none flows. A fault without current, in an isolated network, has no part: what flows then
+/// feeds loads or comes from converters.
+inline bool belongs_to_fault(Complex current, double current_of_fault) {
+  return current_of_fault > 0 && std::abs(current) > 1e-5 * current_of_fault;
+}
+
 /// What the devices of a network may look at when a fault has been computed. Read only, and built
 /// once for all of them.
 class Fault {
@@ -39,7 +46,7 @@ class Fault {
   static const Dipoles& group(const Groups& groups, std::string_view name);
 
   const FaultValuesById& values_;
-  const Port* place_ = nullptr;  ///< a terminal on the faulted junction
+  const Port* place_;  ///< a terminal on the faulted junction
   Groups lines_, transformers_, named_;
 };
 

@@ -21,7 +21,6 @@ bool is_arrester(const Dipole& dipole) {
 std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const Port& place) {
   const Complex before = fault.voltage_before(place.Id);
   if (fault.type == "3ph" || before == 0.0) return std::nullopt;
-  // The voltage that converters alone would hold is unknown; it counts as the one in service.
   const auto [a, b, c] = fault.island ? phases({fault.port_voltage(place.Id, 0), before, 0})
                                       : fault.phase_voltages(place.Id);
   const double highest = fault.type == "1ph" ? std::max(std::abs(b), std::abs(c)) : std::abs(a);

@@ -184,6 +184,10 @@ void join_ports(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) by_id.emplace_back(port->Id, port);
   }
+  // The neutral may be an Id that its ports list and none of them has.
+  if (const auto neutral = network.networkNeutralPortId) {
+    if (Port* port = network.findPort(*neutral)) by_id.emplace_back(*neutral, port);
+  }
   const auto by_number = [](const auto& a, const auto& b) { return a.first < b.first; };
   std::ranges::stable_sort(by_id, by_number);
   for (Dipole* dipole : network.networkComponents) {

@@ -14,14 +14,15 @@ namespace {
 
 constexpr double solid = 0.001;  // ohm
 
-void petersen(Neutral& neutral, const Dipole& device, double c0, double omega,
+void petersen(Neutral& neutral, const Dipole& device, const EarthedNetwork& around, double omega,
               double phase_voltage) {
   const auto data = [&](std::string_view key, double otherwise) {
     return equipment::number(device, key, otherwise);
   };
   double L = data("earthL", 0);
-  if (!(L > 0)) {
-    if (!(c0 > 0)) {
+  double ic = neutral.ic;  // what the coil has to compensate
+  if (tunes_itself(device)) {
+    if (!(around.c0 > 0)) {
       neutral.error =
           "bobine de Petersen à accord automatique sans capacité homopolaire dans le réseau";
       return;
@@ -31,16 +32,17 @@ void petersen(Neutral& neutral, const Dipole& device, double c0, double omega,
       neutral.error = "bobine de Petersen : un désaccord de -100 % ou moins est impossible";
       return;
     }
-    L = 1 / (3 * omega * omega * c0 * current_ratio);
+    const int coils = std::max(around.coils, 1);
+    ic /= coils;
+    L = coils / (3 * omega * omega * around.c0 * current_ratio);
   }
   const Complex coil(0, omega * L);
   neutral.L = L;
-  neutral.detune =
-      neutral.ic > 0 ? (phase_voltage / std::abs(coil) - neutral.ic) / neutral.ic : NAN;
+  neutral.detune = ic > 0 ? (phase_voltage / std::abs(coil) - ic) / ic : NAN;
   neutral.Zn = coil;
   const double resistive_part = data("earthRp", 3) / 100;
-  if (resistive_part > 0 && neutral.ic > 0) {
-    const double parallel = phase_voltage / (resistive_part * neutral.ic);
+  if (resistive_part > 0 && ic > 0) {
+    const double parallel = phase_voltage / (resistive_part * ic);
     neutral.Zn = coil * parallel / (coil + parallel);
   }
 }
@@ -60,14 +62,19 @@ bool is_earthing(const Dipole& dipole) {
   return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "earthing";
 }
 
-Neutral neutral_impedance(const Dipole& device, double c0) {
+bool tunes_itself(const Dipole& device) {
+  return equipment::word(device, "earthMode") == "petersen" &&
+         !(equipment::number(device, "earthL", 0) > 0);
+}
+
+Neutral neutral_impedance(const Dipole& device, const EarthedNetwork& around) {
   const double phase_voltage = device.network.Ubase * 1000 / std::numbers::sqrt3;
   const double omega = 2 * std::numbers::pi * (device.network.f != 0 ? device.network.f : 50);
   Neutral neutral{.mode = equipment::word(device, "earthMode", "solid"),
-                  .ic = 3 * omega * c0 * phase_voltage};
+                  .ic = 3 * omega * around.c0 * phase_voltage};
   if (neutral.mode == "isolated") return neutral;
   if (neutral.mode == "petersen") {
-    petersen(neutral, device, c0, omega, phase_voltage);
+    petersen(neutral, device, around, omega, phase_voltage);
   } else if (neutral.mode == "resistance") {
     const double limit = equipment::number(device, "earthIlim", 0);
     neutral.Zn = limit > 0 && phase_voltage > 0 ? phase_voltage / limit
@@ -85,9 +92,10 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
   std::vector<Device> devices;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_earthing(*dipole)) continue;
-    const auto c0 = fault.c0.find(dipole->Id);
+    const auto around = fault.earthed.find(dipole->Id);
     Device device{.name = equipment::label(*dipole, "MT"),
-                  .neutral = neutral_impedance(*dipole, c0 == fault.c0.end() ? 0 : c0->second),
+                  .neutral = neutral_impedance(
+                      *dipole, around == fault.earthed.end() ? EarthedNetwork{} : around->second),
                   .v0 = std::abs(fault.port_voltage(equipment::location(*dipole).Id, 0))};
     if (const auto values = elements.find(dipole->Id); values != elements.end()) {
       device.In = std::abs(3.0 * values->second.Iseq[0]);

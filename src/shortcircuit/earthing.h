@@ -14,15 +14,19 @@ namespace earthing {
 /// A load bus whose `derType` is "earthing", drawn between a point and the neutral.
 bool is_earthing(const Dipole& dipole);
 
-/// What a device is, in a network with the capacitance c0 to earth, F.
+/// A Petersen coil without an inductance of its own.
+bool tunes_itself(const Dipole& device);
+
+/// What a device is to its network.
 struct Neutral {
   std::string mode;
-  double ic = 0;                    ///< capacitive earth-fault current of the network, A
-  std::string error;                ///< why a Petersen coil cannot tune itself
-  std::optional<double> L, detune;  ///< of a coil: H, and excess of its current over ic
-  std::optional<Complex> Zn;        ///< between neutral point and earth, ohm; absent when isolated
+  double ic = 0;                 ///< capacitive earth-fault current of the network, A
+  std::string error;             ///< why a Petersen coil cannot tune itself
+  std::optional<double> L;       ///< of a coil, H
+  std::optional<double> detune;  ///< excess of a coil's current over ic, or over its share of it
+  std::optional<Complex> Zn;     ///< between neutral point and earth, ohm; absent when isolated
 };
-Neutral neutral_impedance(const Dipole& device, double c0);
+Neutral neutral_impedance(const Dipole& device, const EarthedNetwork& around);
 
 /// A device during a fault.
 struct Device {

@@ -20,8 +20,12 @@ Complex value(const ShortCircuitResult::PortValues& values, std::int64_t port, C
 }  // namespace
 
 // A port that the calculation did not reach keeps the voltage of the source.
-Complex ShortCircuitResult::voltage_before(std::int64_t port) const {
+Complex ShortCircuitResult::voltage_at_rest(std::int64_t port) const {
   return value(port_rest, port, E);
+}
+
+Complex ShortCircuitResult::voltage_before(std::int64_t port) const {
+  return island ? voltage_at_rest(port) : value(port_E, port, E);
 }
 
 Complex ShortCircuitResult::port_voltage(std::int64_t port, int sequence) const {

@@ -21,6 +21,13 @@ struct ConverterContribution {
       Zfj;  ///< ohm, between fault and converter; absent when converters feed alone
 };
 
+/// The network around a device that earths its neutral.
+struct EarthedNetwork {
+  double c0 = 0;  ///< capacitance to earth of each phase, F
+  int coils = 0;  ///< Petersen coils that tune themselves to it together
+};
+using EarthedNetworks = std::unordered_map<std::int64_t, EarthedNetwork>;  ///< by Id of the device
+
 /// One computed fault. Arrays over the sequences stand in the order zero, positive, negative; phase
 /// a is the reference. An impedance without a path to the neutral is infinite.
 struct ShortCircuitResult {
@@ -48,8 +55,7 @@ struct ShortCircuitResult {
   std::vector<ConverterContribution> converters;
   bool island = false;  ///< converters alone feed the fault
 
-  /// Capacitance to earth around each neutral-earthing device, F, by the Id of the device
-  std::unordered_map<std::int64_t, double> c0;
+  EarthedNetworks earthed;
 
   std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
   PortValues port_rest;              ///< E as ideal transformers pass it on, without any current, V
@@ -61,7 +67,10 @@ struct ShortCircuitResult {
   Complex port_voltage(std::int64_t port, int sequence) const;
   /// The same as phase voltages to earth.
   std::array<Complex, 3> phase_voltages(std::int64_t port) const;
-  /// Voltage of phase a before the fault, without the converters' part.
+  /// The source voltage E at a port, as transformers pass it on.
+  Complex voltage_at_rest(std::int64_t port) const;
+  /// Voltage of phase a before the fault, with what converters add. That which converters alone
+  /// would hold is unknown; it counts as E.
   Complex voltage_before(std::int64_t port) const;
 };
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/groups.h"
 #include "base/texts.h"
 #include "circuit/branch.h"
 #include "circuit/equipment.h"
@@ -11,24 +10,14 @@
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
+#include "shortcircuit/parts.h"
 #include "shortcircuit/sequence_element.h"
 
 namespace {
 
-std::size_t place(const Port& port) {
-  const Dipole& dipole = port.owner();
-  return 2 * static_cast<std::size_t>(dipole.number) + (&port == &dipole.portOut);
-}
-
 // Voltage of an element between two potentials, behind its ideal transformer.
 Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
   return Vin / dipole_ratio(dipole) - Vout;
-}
-
-// Whether an element can hold a part of the network at its voltage.
-bool is_source(const Dipole& dipole) {
-  return (dipole.holdsVoltage() && equipment::var_kind(dipole) != equipment::VarKind::svc) ||
-         dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
 }  // namespace
@@ -46,30 +35,30 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
 
-  const auto missing = [](const char* message, std::int64_t port) {
-    return ShortCircuitError(texts::format(message, {port}));
-  };
-  const Port* neutral_port = find_port(fault.neutral_port);
-  if (!neutral_port) throw missing("port neutre %s introuvable", fault.neutral_port);
-  if (neutral_port->Id != fault.neutral_port) {
-    network_.networkNeutralPortId = neutral_port->Id;
-    network_.findNodes();
+  if (!network_.findPort(fault.neutral_port)) {
+    throw ShortCircuitError(texts::format("port neutre %s introuvable", {fault.neutral_port}));
   }
-  fault_port_ = find_port(fault.port);
+  fault_port_ = network_.findPort(fault.port);
   if (!fault_port_) {
-    throw missing("point de court-circuit (port %s) introuvable", fault.port);
+    throw ShortCircuitError(
+        texts::format("point de court-circuit (port %s) introuvable", {fault.port}));
   }
   if (fault_port_->numNode == 0) {
     throw ShortCircuitError("le point de court-circuit est sur le neutre");
   }
+
+  neutral_side_.emplace(network_, *fault_port_);
 
   const std::vector<Dipole*> dipoles = network_.networkComponents;
   Port& neutral = *network_.nodes.front();
   injection_ = &stand_in(kinds::ACcurrentSource(network_), neutral, *fault_port_);
   fault_ = &stand_in(kinds::Resistor(network_, INF), *fault_port_, neutral);
   for (Dipole* dipole : dipoles) {
+    const bool in_on_neutral = neutral_side_->has(dipole->portIn);
+    const bool is_shunt = in_on_neutral != neutral_side_->has(dipole->portOut);
+    const Port& towards_network = in_on_neutral ? dipole->portOut : dipole->portIn;
     Element element{.dipole = dipole,
-                    .shunt = dipole->shuntTerminal() != nullptr,
+                    .shunt_terminal = is_shunt ? &towards_network : nullptr,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     const std::string mode = equipment::text(*dipole, "zeroSequence");
@@ -99,23 +88,6 @@ Dipole& SequenceNetwork::stand_in(Dipole& dipole, Port& in, Port& out) {
   return dipole;
 }
 
-// The port with an Id, else the first that is drawn as joined to it.
-Port* SequenceNetwork::find_port(std::int64_t id) const {
-  const auto first = [this](auto matches) -> Port* {
-    for (Dipole* dipole : network_.networkComponents) {
-      for (Port* port : {&dipole->portIn, &dipole->portOut}) {
-        if (matches(*port)) return port;
-      }
-    }
-    return nullptr;
-  };
-  if (Port* port = first([id](const Port& p) { return p.Id == id; })) return port;
-  return first([id](const Port& p) {
-    const auto& joined = p.IdConnectedPorts;
-    return std::find(joined.begin(), joined.end(), id) != joined.end();
-  });
-}
-
 void SequenceNetwork::restore(Element& element) const {
   Dipole& dipole = *element.dipole;
   dipole.R = element.drawn.R;
@@ -137,7 +109,7 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
   for (Element& element : elements_) {
     Dipole& dipole = *element.dipole;
     restore(element);
-    sequence_element::prepare(dipole, element.shunt, conditions);
+    sequence_element::prepare(dipole, element.shunt_terminal, conditions);
     if (!element.beside) continue;
     Dipole& beside = *element.beside;
     beside.switch_off();
@@ -154,35 +126,37 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
 }
 
 // A Petersen coil tunes itself to the capacitors that are connected with it: not to those behind an
-// open switch or a winding that keeps the zero sequence out.
+// open switch or a winding that keeps the zero sequence out. Several coils share them.
 void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
-  std::vector<Dipole*> devices;
+  std::vector<const Element*> devices;
   for (const Element& element : elements_) {
-    if (earthing::is_earthing(*element.dipole)) devices.push_back(element.dipole);
+    if (earthing::is_earthing(*element.dipole)) devices.push_back(&element);
   }
   if (devices.empty()) return;
 
-  Groups parts(2 * static_cast<int>(network_.networkComponents.size()));
-  const auto part = [&](const Port& port) { return parts.of(static_cast<int>(place(port))); };
+  Groups part = parts(network_, [this](const Dipole& dipole) {
+    return !neutral_side_->has(dipole.portIn) && !neutral_side_->has(dipole.portOut) &&
+           !is_inf(dipole.Z());
+  });
+  std::vector<EarthedNetwork> around(2 * network_.networkComponents.size());
+  const auto network_at = [&](const Element& element) -> EarthedNetwork& {
+    const Port* terminal = element.shunt_terminal;
+    return around[part.of(place(terminal ? *terminal : element.dipole->portIn))];
+  };
   for (const Element& element : elements_) {
-    const Dipole& dipole = *element.dipole;
-    for (const Port* port : {&dipole.portIn, &dipole.portOut}) {
-      parts.join(part(*port), part(*network_.portsAt(*port).front()));
+    if (element.dipole->kind() == Kind::Capacitor && element.shunt_terminal) {
+      network_at(element).c0 += element.dipole->C.value_or(0);
     }
-    const bool to_neutral = dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
-    if (!to_neutral && !is_inf(dipole.Z())) parts.join(part(dipole.portIn), part(dipole.portOut));
   }
-  std::vector<double> c0(2 * network_.networkComponents.size());
-  for (const Element& element : elements_) {
-    const Dipole& dipole = *element.dipole;
-    if (dipole.kind() != Kind::Capacitor || !element.shunt) continue;
-    c0[part(*dipole.shuntTerminal())] += dipole.C.value_or(0);
+  for (const Element* device : devices) {
+    network_at(*device).coils += earthing::tunes_itself(*device->dipole);
   }
-  for (Dipole* device : devices) {
-    c0_[device->Id] = c0[part(equipment::location(*device))];
-    const auto neutral = earthing::neutral_impedance(*device, c0_[device->Id]);
-    if (!neutral.error.empty()) warnings.push_back(device->text() + " : " + neutral.error);
-    device->setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
+  for (const Element* device : devices) {
+    Dipole& dipole = *device->dipole;
+    earthed_[dipole.Id] = network_at(*device);
+    const auto neutral = earthing::neutral_impedance(dipole, network_at(*device));
+    if (!neutral.error.empty()) warnings.push_back(dipole.text() + " : " + neutral.error);
+    dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
 }
 
@@ -206,16 +180,19 @@ SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warn
   injection_->setJ(1);
   solve(std::string("réseau ") + names[sequence_]);
   warnings.insert(warnings.end(), network_.warnings.begin(), network_.warnings.end());
-  Potentials reached(2 * network_.networkComponents.size());
-  if (!spread(*fault_port_, 1, reached)) return {Z_OPEN, {}};
+  if (!is_fault_tied_to_neutral()) return {Z_OPEN, {}};
   NetworkState state = read_state();
   return {potential(*fault_port_, state), std::move(state)};
 }
 
+bool SequenceNetwork::is_fault_tied_to_neutral() const {
+  Groups joined = parts(network_, [](const Dipole& dipole) { return !is_inf(dipole.Z()); });
+  return joined.of(place(*fault_port_)) == joined.of(place(*network_.nodes.front()));
+}
+
 // Gives every terminal that conducting elements join to the start its potential while no current
-// flows. True when the neutral is among them.
-bool SequenceNetwork::spread(const Port& start, Complex potential, Potentials& potentials) const {
-  bool neutral = false;
+// flows, except those on the neutral's side.
+void SequenceNetwork::spread(const Port& start, Complex potential, Potentials& potentials) const {
   std::vector<const Port*> reached;
   const auto reach = [&](const Port& port, Complex V) {
     for (const Port* member : network_.portsAt(port)) {
@@ -229,15 +206,10 @@ bool SequenceNetwork::spread(const Port& start, Complex potential, Potentials& p
     const Dipole& dipole = port.owner();
     const bool forward = &port == &dipole.portIn;
     const Port& other = forward ? dipole.portOut : dipole.portIn;
-    if (potentials[place(other)] || is_inf(dipole.Z())) continue;
-    if (other.numNode == 0) {
-      neutral = true;
-      continue;
-    }
+    if (potentials[place(other)] || is_inf(dipole.Z()) || neutral_side_->has(other)) continue;
     const Complex V = *potentials[place(port)];
     reach(other, forward ? V / dipole_ratio(dipole) : V * dipole_ratio(dipole));
   }
-  return neutral;
 }
 
 NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources) const {
@@ -246,7 +218,7 @@ NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources
   for (const Element& element : elements_) {
     if (!is_source(*element.dipole)) continue;
     for (const Port* port : {&element.dipole->portIn, &element.dipole->portOut}) {
-      if (port->numNode == 0 || potentials[place(*port)]) continue;
+      if (neutral_side_->has(*port) || potentials[place(*port)]) continue;
       spread(*port, at_other_sources, potentials);
     }
   }
@@ -257,7 +229,7 @@ NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources
     const Complex Vin = potentials[place(dipole.portIn)].value_or(0);
     const Complex Vout = potentials[place(dipole.portOut)].value_or(0);
     // Without current a conducting element has a voltage only when it is a source to the neutral.
-    const bool has_voltage = element.shunt || is_inf(dipole.Z());
+    const bool has_voltage = element.shunt_terminal || is_inf(dipole.Z());
     state.push_back({0, has_voltage ? voltage(dipole, Vin, Vout) : 0, Vin, Vout});
   }
   return state;
@@ -268,7 +240,7 @@ SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool 
   fault_->R = short_circuited ? 0 : INF;
   for (const Feed& feed : feeds) {
     const Element& converter = elements_[feed.converter];
-    const bool outwards = converter.dipole->shuntTerminal() == &converter.dipole->portOut;
+    const bool outwards = converter.shunt_terminal == &converter.dipole->portOut;
     converter.beside->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
     converter.beside->phase = std::arg(feed.J);
   }

@@ -1,14 +1,14 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "circuit/network.h"
 #include "request/request.h"
 #include "shortcircuit/fault_settings.h"
+#include "shortcircuit/neutral_side.h"
+#include "shortcircuit/result.h"
 
 /// What an element and its terminals carry in one sequence.
 struct ElementState {
@@ -37,6 +37,9 @@ class SequenceNetwork {
 
   std::size_t size() const { return elements_.size(); }
   Dipole& element(std::size_t k) const { return *elements_[k].dipole; }
+  /// The terminal on the network's side of an element whose other one is on the neutral's side;
+  /// null for every other element.
+  const Port* shunt_terminal(std::size_t k) const { return elements_[k].shunt_terminal; }
 
   const Port& fault_port() const { return *fault_port_; }
 
@@ -44,9 +47,8 @@ class SequenceNetwork {
   /// elements without zero-sequence data.
   void become(int sequence, std::vector<std::string>& warnings, std::vector<std::string>& missing0);
 
-  /// Capacitance to earth around each neutral-earthing device, F, by the Id of the device. Found
-  /// with the zero sequence.
-  const std::unordered_map<std::int64_t, double>& c0() const { return c0_; }
+  /// Found with the zero sequence.
+  const EarthedNetworks& earthed() const { return earthed_; }
 
   struct Response {
     Complex Z;  ///< seen from the fault, ohm; infinite without a way from there to the neutral
@@ -78,7 +80,7 @@ class SequenceNetwork {
   };
   struct Element {
     Dipole* dipole;
-    bool shunt;
+    const Port* shunt_terminal;
     Series drawn;
     Value phaseShift;          ///< as drawn
     Dipole* beside = nullptr;  ///< the earthed winding, or the converter's source
@@ -86,10 +88,10 @@ class SequenceNetwork {
   using Potentials = std::vector<std::optional<Complex>>;  ///< by terminal
 
   Dipole& stand_in(Dipole& dipole, Port& in, Port& out);
-  Port* find_port(std::int64_t id) const;
   void restore(Element& element) const;
   void earth_neutrals(std::vector<std::string>& warnings);
-  bool spread(const Port& start, Complex potential, Potentials& potentials) const;
+  bool is_fault_tied_to_neutral() const;
+  void spread(const Port& start, Complex potential, Potentials& potentials) const;
   void solve(const std::string& name);
   NetworkState read_state() const;
 
@@ -98,8 +100,9 @@ class SequenceNetwork {
   int sequence_ = 1;
   bool minimum_;
   double cmax_;
-  std::unordered_map<std::int64_t, double> c0_;
+  EarthedNetworks earthed_;
   Port* fault_port_ = nullptr;
+  std::optional<NeutralSide> neutral_side_;
   Dipole* injection_ = nullptr;  ///< from the neutral into the fault
   Dipole* fault_ = nullptr;      ///< from the fault to the neutral
 };

@@ -32,7 +32,7 @@ std::vector<Converter> find_converters(const SequenceNetwork& network, double U_
       warnings.push_back(
           texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
                         {dipole.text()}));
-    } else if (!dipole.shuntTerminal()) {
+    } else if (!network.shunt_terminal(k)) {
       warnings.push_back(
           texts::format("onduleur %s : aucune borne reliée au neutre, ignoré", {dipole.text()}));
     } else {
@@ -125,7 +125,7 @@ void Calculation::find_impedances() {
     }
     if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
   }
-  result_.c0 = network_.c0();
+  result_.earthed = network_.earthed();
 }
 
 // Every converter's current raises the voltage of the fault in phase with E. Where no other source
@@ -134,7 +134,7 @@ void Calculation::find_feeds() {
   const std::vector<Converter> found = find_converters(network_, fault_.U_grid, warnings_);
   result_.island = is_inf(result_.Z1) && !found.empty();
   for (const Converter& converter : found) {
-    const Port& bus = *network_.element(converter.element).shuntTerminal();
+    const Port& bus = *network_.shunt_terminal(converter.element);
     // Ideal transformers between fault and converter turn its voltage and its current alike.
     const Complex ratio =
         result_.island ? potential(bus, floating_[1]) : potential(bus, before_[1]) / result_.E;

@@ -105,12 +105,31 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
   }
 }
 
-TEST_F(Distance, NoCurrentIsNoImpedance) {
-  relay(line);
-  values.begin()->second = {};
-  const auto device = evaluate().devices[0];
-  EXPECT_FALSE(device.Z);
-  EXPECT_EQ(device.t, INF);
+// The voltage on the line's side of a breaker is 0, and the relay measures the breaker alone. On a
+// short cable without resistance that lies beside every zone.
+TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
+  for (const double direction : {1, -1}) {
+    relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
+    network.networkComponents.back()->R = 1e-4;
+    for (Complex& phase : values[network.networkComponents.back()->Id].I) phase *= direction;
+  }
+  const auto devices = evaluate().devices;
+  EXPECT_EQ(devices[0].info, "zone 1");
+  EXPECT_EQ(devices[1].t, INF);
+}
+
+TEST_F(Distance, OnlyCurrentOfTheFaultIsMeasured) {
+  relay(0.5 * line);
+  FaultValues& relay_values = values.begin()->second;
+  // Rounding in a closed breaker, and an inverter beside an earth fault that carries nothing
+  const std::pair<double, double> cases[] = {{1e-11, 1000}, {1, 0}};
+  for (const auto& [share, Ik] : cases) {
+    relay_values.I = phases({0, share * I, 0});
+    fault.Ik = Ik;
+    const auto device = evaluate().devices[0];
+    EXPECT_FALSE(device.Z) << Ik;
+    EXPECT_EQ(device.t, INF) << Ik;
+  }
 }
 
 }  // namespace

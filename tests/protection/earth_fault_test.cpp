@@ -20,6 +20,7 @@ TEST_F(Feeder, DirectionalEarthFaultRelaySeesTheDirectionOfThePower) {
       {"voltage at the threshold", lagging, {{"dirV0", 20.0}}, 0.55, "32N"},
       {"too little voltage", lagging, {{"dirV0", 20.1}}, INF, ""},
       {"too little current", lagging, {{"dirIs", 15.1}}, INF, ""},
+      {"rounding", 1e-8 * lagging, {{"dirPs", 0.0}}, INF, ""},
       {"own time", lagging, {{"dirT", 0.1}, {"brkTime", 0.0}}, 0.1, "32N"},
   };
   fault.type = "1ph";

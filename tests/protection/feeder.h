@@ -21,6 +21,7 @@ struct Feeder : testing::Test {
   Feeder() {
     fault.type = "3ph";
     fault.E = 10000;
+    fault.Ik = 1000;
   }
 
   /// An element that carries the given sequence currents during the fault.

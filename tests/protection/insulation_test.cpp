@@ -78,6 +78,14 @@ TEST_F(Insulation, FactorCountsFromTheVoltageBeforeTheFaultAtTheArrester) {
   EXPECT_NEAR(evaluate().arresters[0].k.value(), 1, 1e-9);
 }
 
+TEST_F(Insulation, ConvertersRaiseTheVoltageBeforeTheFaultToo) {
+  arrester("near an inverter");
+  const std::int64_t port = network.networkComponents[0]->portOut.Id;
+  fault.port_E[port] = 1.2 * fault.E;
+  fault.port_v[0][port] = 0;
+  EXPECT_NEAR(evaluate().arresters[0].k.value(), 1, 1e-9);
+}
+
 TEST_F(Insulation, IsolatedNeutralLiftsTheHealthyPhases) {
   const std::string isolated =
       "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "

@@ -25,6 +25,22 @@ TEST(ShortCircuitRun, EquipmentIsSizedForTheVoltageOfTheFault) {
   EXPECT_EQ(answer.find("earthing/earth-device/zn")->substr(0, 9), "[23.09401");
 }
 
+// The neutral may be an Id that its ports list and none of them has.
+TEST(ShortCircuitRun, NeutralThatPortsOnlyList) {
+  Drawing drawing = earthed_bus();
+  drawing.add("PQbus", element("derType", "arrester"), "A", "N");
+  drawing.header("fault-port-Id", "1").header("grid-voltage", "20000").header("cc-type", "1ph");
+  std::string text = drawing.text();
+  const std::string answer = solve(text).answer;
+  for (const auto& [name, other] :
+       {std::pair("neutral-port-Id>2<", "neutral-port-Id>99<"), std::pair("[2]", "[99]")}) {
+    for (std::size_t at; (at = text.find(name)) != text.npos;) {
+      text.replace(at, std::string_view(name).size(), other);
+    }
+  }
+  EXPECT_EQ(solve(text).answer, answer);
+}
+
 TEST(ShortCircuitRun, SaysWhyAFaultCannotBeComputed) {
   Drawing drawing = earthed_bus();
   drawing.header("grid-voltage", "400");

@@ -87,6 +87,24 @@ TEST(Earthing, CoilIsTunedToItsOwnNetwork) {
   EXPECT_NEAR(fault.result.Ik, 1.1 * 0.03 * 2 * ic, 1e-2);
 }
 
+TEST(Earthing, CoilsThatTuneThemselvesShareTheirNetwork) {
+  const std::string tuned = element("derType", "earthing") + mode("petersen");
+  EarthedBus bus(mode("petersen"));
+  bus.drawing.add("PQbus", tuned, "A", "N");
+  bus.drawing.add("PQbus", tuned + element("earthL", "1000"), "A", "N");  // is as it is
+  ComputedFault fault(bus.drawing, "1ph", 1);
+  const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+  // Together they are the one coil of a network with a single one.
+  ComputedFault single(EarthedBus(mode("petersen")).drawing, "1ph", 1);
+  const auto alone = earthing::evaluate(single.network, single.result, single.elements).front();
+  for (const int k : {0, 1}) {
+    EXPECT_NEAR(devices[k].neutral.ic, ic, 1e-9);
+    EXPECT_NEAR(devices[k].neutral.detune.value(), 0.05, 1e-9);
+    EXPECT_COMPLEX(devices[k].neutral.Zn.value(), 2.0 * alone.neutral.Zn.value(), 1e-6);
+  }
+  EXPECT_NEAR(devices[2].neutral.L.value(), 1000, 1e-9);
+}
+
 TEST(Earthing, CoilWithoutCapacitance) {
   ComputedFault fault(EarthedBus(mode("petersen"), false).drawing, "3ph", 1);
   EXPECT_EQ(fault.warnings,

@@ -285,6 +285,37 @@ TEST(ShortCircuit, ElementsInTheSequences) {
   }
 }
 
+// What a source needs to reach the neutral is no load, whichever way it is drawn. Several sources
+// may share it; a load on the bus stays out.
+TEST(ShortCircuit, SourcesBehindAMeterOrAnImpedance) {
+  const struct {
+    std::string type, data;
+    Complex Z;
+  } cases[] = {{"Amperemeter", "", 0},
+               {"Switch", "", 1e-4},
+               {"Impedance", element("R_X", "[0, 1]"), Complex(0, 1)}};
+  for (const auto& [type, data, Z] : cases) {
+    for (const bool reversed : {false, true}) {
+      Radial network(earthed);
+      Drawing& drawing = network.drawing;
+      const int generator = drawing.add("PVbus", element("Xd", "3"), "A", "M");
+      drawing.add("SlackBus", element("Xd", "6"), "M", "B");
+      drawing.add("PVbus", element("scModel", "inverter") + element("Isk", "100"), "M", "A");
+      reversed ? drawing.add(type, data, "N", "M") : drawing.add(type, data, "M", "N");
+      drawing.add("Resistor", element("R", "5"), "A", "N");
+      const ComputedFault fault = network.fault("3ph", "A");
+      // From A to M through either generator, and from there to the neutral; beside the grid.
+      const Complex to_M = 1.0 / (1.0 / Complex(0, 3) + 1.0 / Complex(0.5, 7.5));
+      const Complex Z1 = 1.0 / (1.0 / Complex(0.1, 2) + 1.0 / (to_M + Z));
+      EXPECT_COMPLEX(fault.result.Z1, Z1, 1e-9) << type << reversed;
+      EXPECT_EQ(fault.result.converters.size(), 1u) << type << reversed;
+      // The generator drives its current alone: nothing is left of the voltage at A.
+      const FaultValues& values = fault.elements.at(generator);
+      EXPECT_COMPLEX(values.U[0], values.I[0] * Complex(0, 3) + E, 1e-6) << type << reversed;
+    }
+  }
+}
+
 TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
   Radial network(element("Xd", "2"));
   Drawing& drawing = network.drawing;
