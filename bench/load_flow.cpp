@@ -1,10 +1,11 @@
-// Load flows of meshed networks of growing size by each method, beside what KLU alone needs for the
-// equations of three Newton-Raphson iterations: a run may take 1.5 times as long. Gauss-Seidel
-// stops at its cap on such networks.
+// Whole load flows of meshed and radial networks of growing size, beside what their linear systems
+// alone take: "times" is how often these fit into a run. It should stay below 2.
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <cmath>
 
+#include "base/block_solver.h"
 #include "drawing.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
@@ -52,6 +53,20 @@ std::string mesh(int buses) {
   return drawing.text();
 }
 
+// Feeders of 50 points each, every tenth of which has a branch line.
+std::string feeders(int buses) {
+  Drawing drawing;
+  drawing.header("solve", "loadFlow").header("grid-voltage", "20000");
+  drawing.add("SlackBus", elements({{"V", 20.4}}), "0", "N");
+  for (int k = 1; k < buses; ++k) {
+    const int before = k % 50 == 1 ? 0 : k % 10 == 0 ? k - 5 : k - 1;
+    drawing.add("Impedance", impedance(0.02, 0.03), std::to_string(before), std::to_string(k));
+    drawing.add("PQbus", elements({{"Pload", 0.1 + 0.01 * (k % 7)}, {"Qload", 0.03}}),
+                std::to_string(k), "N");
+  }
+  return drawing.text();
+}
+
 // A feeder with every kind of regulating equipment, each of which has to move.
 std::string feeder(int points) {
   Drawing drawing;
@@ -93,81 +108,119 @@ struct Drawn : Network {
   }
 };
 
-// Ordering, and three times factorisation and solution, of the Jacobian for voltages of 1 per unit.
-void bare_klu(benchmark::State& state) {
-  const Drawn network(mesh(static_cast<int>(state.range(0))));
-  const BusTable table = network.busTable();
-  int size = 0;
-  std::vector<int> angle(network.numNodes, -1), magnitude(network.numNodes, -1);
-  for (const int node : table.nodes({BusKind::PV, BusKind::PQ})) {
-    angle[node] = size++;
-    if (table.kind[node] == BusKind::PQ) magnitude[node] = size++;
-  }
-  std::vector<Entry<double>> entries;
-  const auto add = [&entries](int row, int column, double value) {
-    if (row >= 0 && column >= 0) entries.push_back({row, column, value});
-  };
-  const SparseMatrix<Complex> Y = network.admittanceMatrixPU();
-  for (int j = 1; j < Y.size(); ++j) {
-    for (int k = Y.starts[j]; k < Y.starts[j + 1]; ++k) {
-      const int i = Y.rows[k];
-      add(angle[i], angle[j], -Y.values[k].imag());
-      add(angle[i], magnitude[j], Y.values[k].real());
-      add(magnitude[i], angle[j], -Y.values[k].real());
-      add(magnitude[i], magnitude[j], -Y.values[k].imag());
+/// The linear systems of a load flow, for voltages of 1 per unit.
+class LinearSystems {
+ public:
+  explicit LinearSystems(const Network& network) : Y_(network.admittanceMatrixPU()) {
+    for (int column = 0; column < Y_.size(); ++column) {
+      for (int k = Y_.starts[column]; k < Y_.starts[column + 1]; ++k) {
+        const Complex y = Y_.values[k];
+        const double own = Y_.rows[k] == column ? 1 : 0;  // keeps the neutral's block regular
+        blocks_.push_back({own - y.imag(), y.real(), -y.real(), own - y.imag()});
+      }
     }
   }
-  const SparseMatrix<double> jacobian(size, entries);
-  for (auto _ : state) {
-    SparseSolver<double> solver(jacobian, {.block_triangular = false});
-    for (int iteration = 0; iteration < 3; ++iteration) {
-      std::vector<double> right_side(size, 1);
-      solver.factor(jacobian);
-      solver.solve(right_side);
+
+  const SparseMatrix<Complex>& pattern() const { return Y_; }
+
+  void solve(BlockSolver& solver, int times) const {
+    for (int k = 0; k < times; ++k) {
+      std::vector<Pair> right_side(Y_.size(), Pair{1, 1});
+      solver.solve(blocks_, right_side);
     }
   }
-}
 
-using Factory = LoadFlow (*)();
-LoadFlow newton() { return newton_raphson::solver(1e-6); }
-LoadFlow decoupled() { return fast_decoupled::solver(1e-6); }
-LoadFlow seidel() { return gauss_seidel::solver(1e-6); }
+ private:
+  SparseMatrix<Complex> Y_;
+  std::vector<Block> blocks_;
+};
 
-void run(benchmark::State& state, Factory factory, bool same_solver) {
-  Drawn network(mesh(static_cast<int>(state.range(0))));
-  LoadFlow solver = factory();
-  solver(network);
+class Stopwatch {
+ public:
+  template <class Work>
+  void add(Work work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    seconds_ += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  }
+  double seconds() const { return seconds_; }
+
+ private:
+  double seconds_ = 0;
+};
+
+using Factory = std::unique_ptr<Method> (*)();
+std::unique_ptr<Method> seidel() { return gauss_seidel::method(); }
+
+// From the drawn network to the results of its elements.
+void first_run(benchmark::State& state, std::string (*draw)(int), Factory method) {
+  Drawn network(draw(static_cast<int>(state.range(0))));
+  const LinearSystems systems(network);
+  Stopwatch whole, linear;
   for (auto _ : state) {
+    whole.add([&] {
+      LoadFlow flow(network, method());
+      flow.run();
+      flow.write_results();
+    });
     state.PauseTiming();
-    for (Dipole* dipole : network.networkComponents) dipole->phase = 0;
+    linear.add([&] {
+      BlockSolver solver(systems.pattern());
+      systems.solve(solver, network.iterations);
+    });
     state.ResumeTiming();
-    if (!same_solver) solver = factory();
-    solver(network);
   }
   state.counters["iterations"] = network.iterations;
+  state.counters["times"] = whole.seconds() / linear.seconds();
 }
 
-void first_run(benchmark::State& state, Factory factory) { run(state, factory, false); }
-
-// As regulation loops need it.
-void next_run(benchmark::State& state, Factory factory) { run(state, factory, true); }
+// As regulating equipment needs it, which has changed the power of a bus.
+void next_run(benchmark::State& state, std::string (*draw)(int), Factory method) {
+  Drawn network(draw(static_cast<int>(state.range(0))));
+  const LinearSystems systems(network);
+  BlockSolver solver(systems.pattern());
+  LoadFlow flow(network, method());
+  Injection& load = *flow.regulated(*network.networkComponents.back());
+  flow.run();
+  Stopwatch whole, linear;
+  for (auto _ : state) {
+    load.consumed = load.consumed == 0.0 ? 0.5 : 0;
+    whole.add([&] { flow.run(); });
+    state.PauseTiming();
+    linear.add([&] { systems.solve(solver, flow.corrections()); });
+    state.ResumeTiming();
+  }
+  state.counters["iterations"] = flow.corrections();
+  state.counters["times"] = whole.seconds() / linear.seconds();
+}
 
 void regulated_feeder(benchmark::State& state) {
   const std::string text = feeder(static_cast<int>(state.range(0)));
-  int runs = 0;
   for (auto _ : state) {
     state.PauseTiming();
     Drawn network(text);
-    runs = 0;
-    const LoadFlow solver = newton();
     state.ResumeTiming();
-    regulation::solve_load_flow(network, [&](Network& same) {
-      solver(same);
-      ++runs;
-    });
+    regulation::solve_load_flow(network, newton_raphson::method());
     if (!*network.converged) state.SkipWithError(network.errorMessage.c_str());
   }
-  state.counters["solver_runs"] = runs;
+}
+
+// Transformers side by side, each of which has to step.
+void tap_changers(benchmark::State& state) {
+  Drawing drawing;
+  drawing.header("solve", "loadFlow").header("grid-voltage", "20000");
+  drawing.add("SlackBus", elements({{"V", 19}}), "0", "N");
+  for (int k = 1; k <= state.range(0); ++k) {
+    drawing.add("Impedance", impedance(0.1, 2) + element("tapMode", "auto"), "0",
+                std::to_string(k));
+    drawing.add("PQbus", elements({{"Pload", 0.1 * (k % 30)}}), std::to_string(k), "N");
+  }
+  for (auto _ : state) {
+    state.PauseTiming();
+    Drawn network(drawing.text());
+    state.ResumeTiming();
+    regulation::solve_load_flow(network, newton_raphson::method());
+  }
 }
 
 // The whole way from the text of a request to the text of its answer.
@@ -179,15 +232,17 @@ void request_to_answer(benchmark::State& state) {
 }
 
 void sizes(benchmark::internal::Benchmark* measurement) {
-  measurement->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+  measurement->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 }
-BENCHMARK(bare_klu)->Apply(sizes);
-BENCHMARK_CAPTURE(first_run, newton_raphson, newton)->Apply(sizes);
-BENCHMARK_CAPTURE(next_run, newton_raphson, newton)->Apply(sizes);
-BENCHMARK_CAPTURE(first_run, fast_decoupled, decoupled)->Apply(sizes);
-BENCHMARK_CAPTURE(next_run, fast_decoupled, decoupled)->Apply(sizes);
-BENCHMARK_CAPTURE(first_run, gauss_seidel, seidel)->Apply(sizes);
+BENCHMARK_CAPTURE(first_run, radial, feeders, newton_raphson::method)->Apply(sizes);
+BENCHMARK_CAPTURE(next_run, radial, feeders, newton_raphson::method)->Apply(sizes);
+BENCHMARK_CAPTURE(first_run, meshed, mesh, newton_raphson::method)->Apply(sizes);
+BENCHMARK_CAPTURE(next_run, meshed, mesh, newton_raphson::method)->Apply(sizes);
+BENCHMARK_CAPTURE(first_run, fast_decoupled, mesh, fast_decoupled::method)->Apply(sizes);
+BENCHMARK_CAPTURE(next_run, fast_decoupled, mesh, fast_decoupled::method)->Apply(sizes);
+BENCHMARK_CAPTURE(first_run, gauss_seidel, mesh, seidel)->Arg(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(request_to_answer)->Apply(sizes);
 BENCHMARK(regulated_feeder)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(tap_changers)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

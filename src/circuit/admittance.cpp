@@ -54,24 +54,9 @@ void Network::stampAdmittances() {
     const Stamp y = equivalent.stamp();
     entries.insert(entries.end(), {{a, a, y.aa}, {a, c, y.ac}, {c, a, y.ca}, {c, c, y.cc}});
   }
-  for (const auto& [dipole, y] : busShunts) {
-    if (const auto node = dipole->getBusIndex()) entries.push_back({*node, *node, y});
-  }
   if (admittanceMatrix.refill(entries, stamp_places_)) return;
   admittanceMatrix = {numNodes, entries};
   stamp_places_ = admittanceMatrix.places(entries);
-  find_sections();
-}
-
-void Network::find_sections() {
-  Groups joined(numNodes);
-  for (int column = 1; column < numNodes; ++column) {
-    for (int k = admittanceMatrix.starts[column]; k < admittanceMatrix.starts[column + 1]; ++k) {
-      if (admittanceMatrix.rows[k] > 0) joined.join(admittanceMatrix.rows[k], column);
-    }
-  }
-  sections.resize(numNodes);
-  for (int node = 0; node < numNodes; ++node) sections[node] = joined.of(node);
 }
 
 void Network::build_mutual_groups(const std::vector<Equivalent>& equivalents) {

@@ -115,6 +115,15 @@ void Dipole::setImpedance(Complex Z) {
   C.reset();
 }
 
+void Dipole::setBusResults(const BusValues& values) {
+  solved = values;
+  const Complex consumed(values.Pload, values.Qload);
+  const Complex power =
+      kind_ == Kind::PQbus ? consumed : Complex(values.Pgen, values.Qgen) - consumed;
+  U = std::polar(1.0, values.phase) * (values.V * 1000);
+  I = U == 0.0 ? 0 : std::conj(power * 1e6 / (std::numbers::sqrt3 * U)) + Complex();
+}
+
 bool Dipole::isConnectedToPort(const Port& port) const {
   return port.numNode && (port.numNode == portIn.numNode || port.numNode == portOut.numNode);
 }

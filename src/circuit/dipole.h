@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/complex.h"
@@ -45,16 +46,29 @@ struct FaultValues {
   double ratio = 1;             ///< of its ideal transformer, as the fault was computed with it
 };
 
-/// What a generator is asked to do.
-struct SetPoint {
-  double V;     ///< kV line to line, to be held
-  double Qgen;  ///< Mvar, while another generator holds the voltage of its bus
+/// What is known of a bus.
+struct BusValues {
+  double V = 0;                 ///< kV line to line
+  double phase = 0;             ///< angle of the bus voltage or of a source's phasor, rad
+  double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
+  double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
+
+  /// As requests and answers call them.
+  static const std::array<std::pair<std::string_view, double BusValues::*>, 6> names;
 };
+inline constexpr std::array<std::pair<std::string_view, double BusValues::*>, 6> BusValues::names{{
+    {"V", &BusValues::V},
+    {"phase", &BusValues::phase},
+    {"Pgen", &BusValues::Pgen},
+    {"Qgen", &BusValues::Qgen},
+    {"Pload", &BusValues::Pload},
+    {"Qload", &BusValues::Qload},
+}};
 
 /// An element of a drawn circuit, between its terminals `portIn` (negative for a source) and
 /// `portOut`. Its impedance is a series connection of R, Xs, L and C. It belongs to the network
 /// that made it.
-class Dipole {
+class Dipole : public BusValues {
  public:
   /// Networks make dipoles (`Network::add`); the number tells them apart within one.
   Dipole(Network& network, int number, std::string type, std::optional<std::string> name);
@@ -70,15 +84,7 @@ class Dipole {
   Port portOut;
 
   // Source values
-  double f = 0;      ///< frequency of an AC source, Hz
-  double phase = 0;  ///< angle of the source phasor or of the bus voltage, rad
-
-  // Bus values
-  double V = 0;                 ///< kV line to line
-  double Pgen = 0, Qgen = 0;    ///< generated, MW and Mvar
-  double Pload = 0, Qload = 0;  ///< consumed, MW and Mvar
-  /// V and Qgen that the request gives a generator, kept once they may have become results.
-  std::optional<SetPoint> set_point;
+  double f = 0;  ///< frequency of an AC source, Hz
 
   // Series impedance. The short circuit replaces it as a whole.
   double R = 0;             ///< ohm; infinite opens the element
@@ -87,8 +93,9 @@ class Dipole {
   std::optional<double> C;  ///< F; absent has no effect, 0 opens the element
 
   // Results
-  Complex I;  ///< A, through the element from portIn to portOut
-  Complex U;  ///< V, of the portIn side against the portOut side
+  Complex I;                        ///< A, through the element from portIn to portOut
+  Complex U;                        ///< V, of the portIn side against the portOut side
+  std::optional<BusValues> solved;  ///< of a bus, whose own values stay as the request gives them
   OrderedMap<std::string, Value> out_tags;
   std::unique_ptr<FaultValues> sc;
 
@@ -133,6 +140,11 @@ class Dipole {
   void setAdmittance(Complex Y);
   /// Replaces the impedance as a whole.
   void setImpedance(Complex Z);
+
+  /// The values of a bus as they were computed, or else as they are given.
+  const BusValues& busValues() const { return solved ? *solved : *this; }
+  /// Takes the results of a bus, with the phasors of its voltage and its own current.
+  void setBusResults(const BusValues& values);
 
   bool isConnectedToPort(const Port& port) const;
 

@@ -12,12 +12,7 @@ Dipole& source(Network& network, const char* type, double f, double phase, Name 
 
 Dipole& bus(Network& network, const char* type, const BusValues& values, Name name) {
   Dipole& dipole = network.add(type, std::move(name));
-  dipole.V = values.V;
-  dipole.phase = values.phase;
-  dipole.Pgen = values.Pgen;
-  dipole.Qgen = values.Qgen;
-  dipole.Pload = values.Pload;
-  dipole.Qload = values.Qload;
+  static_cast<BusValues&>(dipole) = values;
   dipole.R = INF;
   return dipole;
 }

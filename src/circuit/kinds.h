@@ -25,12 +25,6 @@ Dipole& Inductor(Network& network, double L = 0, Name name = {});
 Dipole& Capacitor(Network& network, std::optional<double> C = {}, Name name = {});
 Dipole& Impedance(Network& network, Complex R_X = 0, Name name = {});
 
-struct BusValues {
-  double V = 0;  ///< kV line to line
-  double phase = 0;
-  double Pgen = 0, Qgen = 0;
-  double Pload = 0, Qload = 0;
-};
 /// Buses are open circuits.
 Dipole& PVbus(Network& network, const BusValues& values = {}, Name name = {});
 Dipole& PQbus(Network& network, const BusValues& values = {}, Name name = {});

@@ -40,26 +40,13 @@ struct Bus {
   std::vector<Dipole*> dipoles;
 };
 
-enum class BusKind {
-  None,  ///< the neutral, or a node that is not part of the load flow
-  PQ,
-  PV,
-  Slack,
-};
-
-/// What a load flow needs to know of its buses, indexed by node number. Powers are sums over the
-/// dipoles of a node.
+/// The buses of a network.
 struct BusTable {
   std::vector<Bus> buses;  ///< in the order of their first dipole
-  std::vector<BusKind> kind;
-  std::vector<double> Pgen, Qgen, Pload, Qload;  ///< MW, Mvar
-  std::vector<double> V;                         ///< kV line to line
-  std::vector<double> phase;                     ///< rad
 
-  /// The nodes of one of the kinds, ascending.
-  std::vector<int> nodes(std::initializer_list<BusKind> kinds) const;
   /// The bus on a node, or nullptr.
   const Bus* at(int node) const;
+  /// The node of the slack bus, the lowest of several.
   std::optional<int> slack() const;
 };
 
@@ -116,10 +103,7 @@ class Network {
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
-  SparseMatrix<Complex> admittanceMatrix;  ///< siemens
-  /// Nodes that the matrix joins, without passing the neutral, have the same number here.
-  std::vector<int> sections;
-  OrderedMap<const Dipole*, Complex> busShunts;  ///< siemens, on the node of a bus dipole
+  SparseMatrix<Complex> admittanceMatrix;                           ///< siemens
   std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
   std::vector<MutualGroup> mutualGroups;
   /// Finds nodes and branches and fills the matrix.
@@ -145,12 +129,12 @@ class Network {
   void checkLoadFlowNetwork() const;
   /// Refuses all but one node with a slack.
   void checkSlack() const;
-  /// Fills the matrix for the present ratios and shunts and starts the load buses from 1 per unit.
-  /// Connections must be those of the last `getAdmittanceMatrix`.
-  void initNetwork();
 
   // Load-flow results (loadflow_results.cpp)
-  /// Writes a solution back: net injections per unit of Sbase, magnitudes per unit of Ubase,
+  /// Gives every element between the nodes its current and its voltage, line to line, for the
+  /// phase-to-neutral potentials of the nodes.
+  void setNodePotentials(std::vector<Complex> potentials);
+  /// Writes a whole solution back: net injections per unit of Sbase, magnitudes per unit of Ubase,
   /// angles.
   void setLoadFlowResults(const std::vector<double>& P, const std::vector<double>& Q,
                           const std::vector<double>& V, const std::vector<double>& angV);
@@ -175,7 +159,6 @@ class Network {
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   void build_mutual_groups(const std::vector<Equivalent>& equivalents);
-  void find_sections();
 
   Wiring wiring_;
   std::deque<Dipole> dipoles_;

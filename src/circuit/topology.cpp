@@ -6,7 +6,6 @@
 void Network::findNodes() {
   branches.clear();
   admittanceMatrix = {};
-  sections.clear();
   for (Dipole* dipole : networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       port->numNode.reset();

@@ -2,28 +2,24 @@
 
 #include <optional>
 #include <string>
-#include <vector>
 
-#include "circuit/load_flow.h"
 #include "circuit/network.h"
+#include "machines/dfig.h"
 
-/// Reactive limits of generators that hold a voltage.
+/// What generators can do.
 namespace capability {
 
-struct Range {
-  double Qmin, Qmax;  ///< Mvar
-};
-
 enum class LimitMode {
+  none,
   fixed,  ///< given in Mvar
   curve,  ///< currents and stability of a synchronous machine
   dfig,   ///< the range of a doubly-fed induction generator
 };
 
-/// A generator or slack bus with reactive limits. Its rated voltage is `Ubase`.
+/// A generator or slack bus. Its rated voltage is `Ubase`; voltages are per unit of it.
 struct Capability {
   /// Throws when a capability curve lacks the rated power.
-  Capability(Dipole& dipole, LimitMode mode);
+  explicit Capability(Dipole& dipole);
 
   Dipole& d;
   std::string name;
@@ -34,20 +30,18 @@ struct Capability {
   double uel;                 ///< largest absorption at 1 per unit of voltage, per unit of sn
   double pmax;                ///< MW; 0 for none
   double qmax_fix, qmin_fix;  ///< Mvar
-  SetPoint set_point;         ///< as the request gives it
 
-  int limit = 0;  ///< 0 while it holds its voltage, +1 or -1 while held at its upper or lower limit
-  double qlim = 0;  ///< output at which it is held, Mvar
+  int limit = 0;  ///< +1 or -1 when the load flow left it at its upper or lower limit
 
-  double v() const;                   ///< present voltage, per unit
-  Range limits() const;               ///< at the present voltage and active power
-  std::optional<double> efd() const;  ///< field voltage, per unit; absent when it can't be known
+  bool has_limits() const { return mode != LimitMode::none; }
+  /// Reactive limits at a voltage and an active power in MW.
+  ReactiveRange limits(double v, double Pgen) const;
+  /// Field voltage, per unit, that bus values ask for; absent when it can't be known.
+  std::optional<double> efd(const BusValues& values) const;
 };
 
-/// The generators with reactive limits, in the order of the network's components.
-std::vector<Capability> collect(Network& network);
-
-/// Load flow in which generators hold their voltage as long as their reactive limits let them.
-void solve_load_flow(Network& network, const LoadFlow& inner);
+/// Writes the limits of a solved generator, and warns of a limit that it has reached and of values
+/// beyond its data.
+void report(const Capability& generator);
 
 }  // namespace capability

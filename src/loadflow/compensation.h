@@ -2,12 +2,11 @@
 
 #include <vector>
 
-#include "circuit/load_flow.h"
 #include "circuit/network.h"
+#include "loadflow/load_flow.h"
 #include "loadflow/stepping.h"
-#include "loadflow/var_compensator.h"
 
-/// Shunt compensation: capacitor banks and reactors in steps, STATCOM and SVC.
+/// Shunt compensation: capacitor banks and reactors in steps.
 namespace compensation {
 
 /// A load bus whose `derType` is "capbank".
@@ -19,9 +18,6 @@ struct Compensator : SteppedRegulator {
   explicit Compensator(Dipole& dipole);
 
   double qstep;  ///< Mvar that one step supplies at 1 per unit, negative for a reactor
-
-  /// Reactive power supplied at a voltage in per unit, Mvar.
-  double q(double voltage) const { return pos * qstep * voltage * voltage; }
 };
 
 /// The banks of a network, in the order of its components.
@@ -31,9 +27,11 @@ std::vector<Compensator> collect(Network& network);
 /// reference voltage.
 void normalize(Network& network);
 
-/// Load flow in which banks, STATCOM and SVC keep their voltages. Banks begin with their initial
-/// steps, `devices` where the last load flow of the network left them. Returns the number of steps
-/// switched.
-int solve_load_flow(Network& network, VarRegulation& devices, const LoadFlow& solver);
+/// Load flow in which banks keep their voltages. They begin with the steps in service.
+bool solve_load_flow(std::vector<Compensator>& banks, LoadFlow& flow,
+                     const std::function<bool()>& inner);
+
+/// Writes the steps of solved banks, and warns of voltages outside their bands.
+void report(const std::vector<Compensator>& banks, Network& network);
 
 }  // namespace compensation

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
-#include "circuit/load_flow.h"
+#include "loadflow/method.h"
 
-/// Load flow with one constant matrix for the angles and one for the magnitudes.
+/// One constant matrix for the angles and one for the magnitudes.
 namespace fast_decoupled {
 
-/// As `newton_raphson::solver`.
-LoadFlow solver(double precision, std::optional<int> maxIter = 100);
+std::unique_ptr<Method> method();
 
 }  // namespace fast_decoupled

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
-#include "circuit/load_flow.h"
+#include "loadflow/method.h"
 
-/// Load flow that corrects one bus after the other.
+/// Corrects one bus after the other.
 namespace gauss_seidel {
 
-/// As `newton_raphson::solver`. `accel` multiplies the corrections of load buses.
-LoadFlow solver(double precision, std::optional<int> maxIter = 500, double accel = 1.0);
+/// `accel` multiplies the corrections of load buses.
+std::unique_ptr<Method> method(double accel = 1.0);
 
 }  // namespace gauss_seidel

@@ -1,7 +1,8 @@
 #include "loadflow/newton_raphson.h"
 
+#include <optional>
+
 #include "base/block_solver.h"
-#include "loadflow/method.h"
 
 namespace {
 
@@ -11,61 +12,75 @@ namespace {
 /// are.
 class NewtonRaphson : public Method {
  public:
-  void analyse(const Buses& buses) override {
-    jacobian_.resize(buses.Y.rows.size());
-    solver_.emplace(buses.Y);
+  void analyse(const Equations& equations) override {
+    jacobian_.resize(equations.Y.rows.size());
+    solver_.emplace(equations.Y);
   }
 
-  bool correct(Buses& buses) override {
-    if (!buses.joined_to_slack) return false;
-    fill_jacobian(buses);
-    std::vector<Pair> changes(buses.V.size());
-    for (const int node : buses.pv_pq) changes[node][0] = buses.DP(node);
-    for (const int node : buses.pq) changes[node][1] = buses.DQ(node);
-    if (!solver_->solve(jacobian_, changes)) return false;
-    for (const int node : buses.pv_pq) buses.angV[node] += changes[node][0];
-    for (const int node : buses.pq) buses.V[node] *= 1 + changes[node][1];
-    for (const int node : buses.pv_pq) buses.update_phasor(node);
+  bool correct(Equations& equations) override {
+    if (!equations.joined_to_slack) return false;
+    fill_jacobian(equations);
+    changes_.assign(equations.Y.size(), {});
+    for (const int node : equations.pv_pq) changes_[node][0] = equations.mismatch(node).real();
+    for (const int node : equations.pq) changes_[node][1] = equations.mismatch(node).imag();
+    if (!solver_->solve(jacobian_, changes_)) return false;
+    for (const int node : equations.pv_pq) {
+      equations.correct(node, changes_[node][0], changes_[node][1]);
+    }
     return true;
   }
 
+  int max_corrections() const override { return 50; }
   const char* not_converged() const override {
     return "Newton-Raphson : pas de convergence en %d itérations";
   }
   const char* singular() const override { return "jacobien singulier : réseau mal conditionné"; }
 
  private:
-  // With Sik = Vi conj(Yik Vk), the part of the injection Si that depends on node k, the
-  // derivatives of Si are -j Sik by the angle and Sik by the relative magnitude of another node k,
-  // and j (Si - Sii) and Si + Sii by its own.
-  void fill_jacobian(const Buses& buses) {
-    const SparseMatrix<Complex>& Y = buses.Y;
+  // With Sik = Vi conj(Yik Vk), the part of the power Si that depends on node k, the derivatives of
+  // Si are -j Sik by the angle and Sik by the relative magnitude of another node k, and j (Si -
+  // Sii) and Si + Sii by its own.
+  void fill_jacobian(const Equations& equations) {
+    const SparseMatrix<Complex>& Y = equations.Y;
     for (int column = 0; column < Y.size(); ++column) {
       for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
         const int row = Y.rows[k];
-        const Complex S = buses.phasor[row] * std::conj(Y.values[k] * buses.phasor[column]);
-        Block& block = jacobian_[k] = {S.imag(), S.real(), -S.real(), S.imag()};
-        if (row == column) {
-          const double P = buses.P[row], Q = buses.Q[row];
-          block = {block[0] - Q, block[1] + P, block[2] + P, block[3] + Q};
-        }
-        if (buses.kind[row] == BusKind::PQ) continue;
-        const double same = row == column ? 1 : 0;
-        block[2] = 0;
-        block[3] = same;
-        if (buses.kind[row] == BusKind::PV) continue;
-        block[0] = same;
-        block[1] = 0;
+        const Complex S =
+            equations.voltage[row] * std::conj(Y.values[k] * equations.voltage[column]);
+        jacobian_[k] = {S.imag(), S.real(), -S.real(), S.imag()};
+        if (row != column) hold(jacobian_[k], equations.kind[row], 0);
       }
+    }
+    for (int node = 0; node < Y.size(); ++node) {
+      Block& block = jacobian_[equations.diagonal[node]];
+      const Complex S = equations.power[node];
+      block = {block[0] - S.imag(), block[1] + S.real(), block[2] + S.real(), block[3] + S.imag()};
+      hold(block, equations.kind[node], 1);
+    }
+    for (const auto& [node, scheduled] : equations.following) {
+      if (equations.kind[node] != BusKind::PQ) continue;
+      const double v = std::abs(equations.voltage[node]);
+      const Complex slope = scheduled.slope(v) * v;
+      Block& block = jacobian_[equations.diagonal[node]];
+      block[1] -= slope.real();
+      block[3] -= slope.imag();
     }
   }
 
+  static void hold(Block& block, BusKind kind, double same) {
+    if (kind == BusKind::PQ) return;
+    block[2] = 0;
+    block[3] = same;
+    if (kind == BusKind::PV) return;
+    block[0] = same;
+    block[1] = 0;
+  }
+
   std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
+  std::vector<Pair> changes_;    ///< of angle and relative magnitude
   std::optional<BlockSolver> solver_;
 };
 
 }  // namespace
 
-LoadFlow newton_raphson::solver(double precision, std::optional<int> maxIter) {
-  return solver_by(std::make_unique<NewtonRaphson>(), precision, maxIter);
-}
+std::unique_ptr<Method> newton_raphson::method() { return std::make_unique<NewtonRaphson>(); }

@@ -1,15 +1,12 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
-#include "circuit/load_flow.h"
+#include "loadflow/method.h"
 
-/// Newton-Raphson load flow in polar coordinates.
+/// Newton-Raphson in polar coordinates.
 namespace newton_raphson {
 
-/// A solver for one network; it keeps what it found out about the network for its next run.
-/// `precision` is the largest power mismatch, per unit; without `maxIter` nothing but convergence
-/// or a singular Jacobian ends a run.
-LoadFlow solver(double precision, std::optional<int> maxIter = 50);
+std::unique_ptr<Method> method();
 
 }  // namespace newton_raphson

@@ -1,30 +1,13 @@
 #include "loadflow/regulation.h"
 
-#include "loadflow/capability.h"
 #include "loadflow/compensation.h"
+#include "loadflow/motors.h"
+#include "loadflow/stations.h"
 #include "loadflow/tapchanger.h"
+#include "loadflow/var_compensator.h"
 #include "machines/dfig.h"
-#include "machines/induction.h"
 
 namespace regulation {
-
-namespace {
-
-using Loop = std::function<void(Network&, const LoadFlow& inner)>;
-
-// The loop around a load flow. Only the last run inside a loop counts, so each run drops the
-// warnings that have come up since the loop began.
-LoadFlow around(const Loop& loop, const LoadFlow& inner) {
-  return [loop, inner](Network& network) {
-    const std::size_t before = network.warnings.size();
-    loop(network, [&inner, before](Network& same) {
-      same.warnings.resize(before);
-      inner(same);
-    });
-  };
-}
-
-}  // namespace
 
 void normalize(Network& network, bool moves_taps) {
   compensation::normalize(network);
@@ -33,16 +16,39 @@ void normalize(Network& network, bool moves_taps) {
   dfig::normalize(network);
 }
 
-void solve_load_flow(Network& network, const LoadFlow& solver) {
-  compensation::VarRegulation devices(network);
-  const Loop compensate = [&devices](Network& same, const LoadFlow& inner) {
-    compensation::solve_load_flow(same, devices, inner);
+// What is quick in the field settles first, inside what is slow: voltage regulators, then motors,
+// capacitor steps, and taps.
+void solve_load_flow(Network& network, std::unique_ptr<Method> method,
+                     const LoadFlowOptions& options) {
+  LoadFlow flow(network, std::move(method), options);
+  auto devices = compensation::collect_var(flow);
+  capability::Generators generators(flow);
+  auto machines = induction::collect(network);
+  auto banks = compensation::collect(network);
+  auto changers = tapchanger::collect(network);
+
+  std::vector<LimitedRegulator*> limited = generators.regulators();
+  for (auto& device : devices) limited.push_back(&device);
+  const auto run = [&] {
+    for (auto& device : devices) device.configure();
+    if (!generators.run()) return false;
+    for (auto& device : devices) device.read(flow);
+    return true;
   };
-  LoadFlow load_flow = around(compensate, solver);
-  load_flow = around(induction::solve_load_flow, load_flow);
-  load_flow = around(capability::solve_load_flow, load_flow);
-  load_flow = around(tapchanger::solve_load_flow, load_flow);
-  load_flow(network);
+  const auto within_limits = [&] { return keep_limits(limited, run); };
+  const auto with_machines = [&] {
+    return induction::solve_load_flow(machines, flow, within_limits);
+  };
+  const auto with_banks = [&] { return compensation::solve_load_flow(banks, flow, with_machines); };
+  tapchanger::solve_load_flow(changers, flow, with_banks);
+
+  generators.share();
+  flow.write_results();
+  compensation::report(banks, network);
+  for (const auto& device : devices) compensation::report(device);
+  induction::report(machines, network);
+  generators.report();
+  tapchanger::report(changers, network);
   dfig::annotate(network);
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
-#include "circuit/load_flow.h"
+#include <memory>
+
 #include "circuit/network.h"
+#include "loadflow/load_flow.h"
 
 /// All regulating equipment of a drawn network together.
 namespace regulation {
@@ -10,7 +12,8 @@ namespace regulation {
 /// sees unless it regulates the equipment itself. Tap changers that it won't move are warned of.
 void normalize(Network& network, bool moves_taps);
 
-/// Load flow with all equipment regulated around a solver.
-void solve_load_flow(Network& network, const LoadFlow& solver);
+/// Load flow of a network with all its equipment regulated.
+void solve_load_flow(Network& network, std::unique_ptr<Method> method,
+                     const LoadFlowOptions& options = {});
 
 }  // namespace regulation

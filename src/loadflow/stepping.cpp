@@ -1,5 +1,6 @@
 #include "loadflow/stepping.h"
 
+#include <algorithm>
 #include <set>
 
 #include "circuit/equipment.h"
@@ -11,8 +12,7 @@ SteppedRegulator::Move SteppedRegulator::move() const {
   if (!low && !high) return {};
   const double gap = low ? lo() - v : v - hi();
   const int step = low ? effect : -effect;
-  const std::int64_t next = std::int64_t{pos} + step;
-  return {pmin <= next && next <= pmax ? step : 0, gap};
+  return {pos != (step > 0 ? pmax : pmin) ? step : 0, gap};
 }
 
 bool SteppedRegulator::is_stuck() const {
@@ -26,33 +26,104 @@ bool asks_to_regulate(const Dipole& dipole, std::string_view key) {
   return mode == "voltage" || mode == "auto" || mode == "v";
 }
 
-Stepping regulate(const std::vector<SteppedRegulator*>& regulators, std::int64_t max_moves,
-                  const std::function<bool()>& run) {
-  const auto positions = [&regulators] {
-    std::vector<int> all;
-    for (const SteppedRegulator* regulator : regulators) all.push_back(regulator->pos);
-    return all;
-  };
-  Stepping result;
-  std::set<std::vector<int>> computed;
-  while (run()) {
-    computed.insert(positions());
-    SteppedRegulator* farthest = nullptr;
-    SteppedRegulator::Move best;
-    for (SteppedRegulator* regulator : regulators) {
-      const SteppedRegulator::Move move = regulator->move();
-      if (move.step == 0 || !(move.gap > best.gap)) continue;
-      farthest = regulator;
-      best = move;
-    }
-    if (!farthest) break;
-    farthest->pos += best.step;
-    if (computed.contains(positions()) || result.moves >= max_moves) {
-      farthest->pos -= best.step;
-      result.pumping = true;
-      break;
-    }
-    ++result.moves;
+namespace {
+
+using Regulators = std::vector<SteppedRegulator*>;
+
+Regulators next_to_move(const Regulators& regulators, const Influence* influence) {
+  Regulators willing;
+  std::vector<Influence::Wish> wishes;
+  for (SteppedRegulator* regulator : regulators) {
+    const SteppedRegulator::Move move = regulator->move();
+    if (move.step == 0 || regulator->pumps) continue;
+    willing.push_back(regulator);
+    wishes.push_back({regulator->node.value_or(0), move.gap});
   }
-  return result;
+  if (willing.empty()) return {};
+  if (!influence) {
+    const auto farthest = std::ranges::max_element(wishes, {}, &Influence::Wish::urgency);
+    return {willing[farthest - wishes.begin()]};
+  }
+  Regulators chosen;
+  for (const std::size_t k : influence->most_urgent(wishes)) chosen.push_back(willing[k]);
+  return chosen;
+}
+
+std::vector<int> positions(const Regulators& regulators) {
+  std::vector<int> all;
+  for (const SteppedRegulator* regulator : regulators) all.push_back(regulator->pos);
+  return all;
+}
+
+void adjust(SteppedRegulator::Stride& stride, int direction) {
+  constexpr int single_steps = 32;  // more than usual equipment has
+  if (direction != stride.direction) {
+    stride = {direction, 0, std::max(1, stride.length / 2)};
+  } else if (++stride.moves > single_steps) {
+    stride.length = std::min(stride.length, 1 << 29) * 2;
+  }
+}
+
+int next_position(const SteppedRegulator& regulator, int from) {
+  const std::int64_t next =
+      from + std::int64_t{regulator.stride.direction} * regulator.stride.length;
+  return static_cast<int>(std::clamp<std::int64_t>(next, regulator.pmin, regulator.pmax));
+}
+
+/// Moves regulators, but never back to positions already computed: those that would lead there stay
+/// where they are for good. False when nothing is left to move.
+class Mover {
+ public:
+  Mover(const Regulators& regulators, const Influence* influence)
+      : regulators_(regulators), influence_(influence) {
+    for (const SteppedRegulator* regulator : regulators) {
+      constexpr std::int64_t most = 64;  // enough to cross any range in growing strides
+      moves_left_ += 4 * std::min(most, std::int64_t{regulator->pmax} - regulator->pmin);
+    }
+  }
+
+  bool move() {
+    computed_.insert(positions(regulators_));
+    while (true) {
+      const Regulators movers = next_to_move(regulators_, influence_);
+      if (movers.empty()) return false;
+      if (--moves_left_ >= 0 && move(movers)) return true;
+      for (SteppedRegulator* mover : movers) mover->pumps = true;
+    }
+  }
+
+ private:
+  bool move(const Regulators& movers) {
+    const std::vector<int> former = positions(movers);
+    for (SteppedRegulator* mover : movers) adjust(mover->stride, mover->move().step);
+    for (bool shorter = true; shorter;) {
+      for (std::size_t k = 0; k < movers.size(); ++k) {
+        movers[k]->pos = next_position(*movers[k], former[k]);
+      }
+      if (!computed_.contains(positions(regulators_))) return true;
+      shorter = false;
+      for (SteppedRegulator* mover : movers) {
+        shorter = shorter || mover->stride.length > 1;
+        mover->stride.length = std::max(1, mover->stride.length / 2);
+      }
+    }
+    for (std::size_t k = 0; k < movers.size(); ++k) movers[k]->pos = former[k];
+    return false;
+  }
+
+  const Regulators& regulators_;
+  const Influence* influence_;
+  std::set<std::vector<int>> computed_;
+  std::int64_t moves_left_ = 4;
+};
+
+}  // namespace
+
+bool regulate(const std::vector<SteppedRegulator*>& regulators, const std::function<bool()>& run,
+              const Influence* influence) {
+  Mover mover(regulators, influence);
+  while (run()) {
+    if (!mover.move()) return true;
+  }
+  return false;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <unordered_map>
 
 #include "base/error.h"
@@ -23,31 +22,10 @@ void find_nodes(const Network& network, std::vector<TapChanger>& changers) {
       const auto found = by_dipole.find(link.dipole);
       if (found == by_dipole.end()) continue;
       TapChanger& changer = *found->second;
+      changer.branch = &branch;
       const bool at_end = (link.sense > 0) != changer.primary;
       changer.node = at_end ? branch.nodeOut : branch.nodeIn;
     }
-  }
-}
-
-double node_voltage(const Network& network, std::optional<int> node) {
-  if (node.value_or(0) == 0) return NAN;
-  return std::abs(network.nodePotentials[*node]) * std::numbers::sqrt3 / (network.Ubase * 1000);
-}
-
-void report(Network& network, const std::vector<TapChanger>& changers, bool pumping) {
-  for (const TapChanger& changer : changers) {
-    changer.d->out_tags["tap-pos"] = static_cast<double>(changer.pos);
-    changer.d->out_tags["tap-ratio"] = changer.ratio();
-    if (!network.converged.value_or(false) || !changer.is_stuck()) continue;
-    network.warnings.push_back(texts::format(
-        "%s : tension %s pu hors de la bande [%s ; %s] pu, prise en butée (cran %d, plage %d à %d)",
-        {changer.name, numbers::fixed(changer.v, 3), numbers::fixed(changer.lo(), 3),
-         numbers::fixed(changer.hi(), 3), changer.pos, changer.pmin, changer.pmax}));
-  }
-  if (pumping) {
-    network.warnings.push_back(
-        "prises de transformateur : pompage entre deux crans (bande morte plus étroite que l'effet "
-        "d'un cran) : élargissez la bande morte");
   }
 }
 
@@ -108,24 +86,45 @@ void normalize(Network& network, bool moves_taps) {
   }
 }
 
-int solve_load_flow(Network& network, const LoadFlow& inner) {
-  std::vector<TapChanger> changers = collect(network);
+bool solve_load_flow(std::vector<TapChanger>& changers, LoadFlow& flow,
+                     const std::function<bool()>& inner) {
   std::vector<SteppedRegulator*> regulators;
-  std::int64_t max_moves = 4;
   for (TapChanger& changer : changers) {
-    regulators.push_back(&changer);
-    max_moves += 2 * (std::int64_t{changer.pmax} - changer.pmin);
+    if (changer.automatic) regulators.push_back(&changer);
   }
-  const Stepping stepping = regulate(regulators, max_moves, [&] {
-    for (const TapChanger& changer : changers) changer.apply();
-    inner(network);
-    if (!network.converged.value_or(false)) return false;
-    for (TapChanger& changer : changers) changer.v = node_voltage(network, changer.node);
-    return true;
-  });
-  for (const TapChanger& changer : changers) changer.apply();
-  report(network, changers, stepping.pumping);
-  return stepping.moves;
+  if (regulators.empty()) return inner();
+  const Influence influence(flow.network);
+  return regulate(
+      regulators,
+      [&] {
+        for (const TapChanger& changer : changers) {
+          if (changer.ratio() == equipment::number(*changer.d, "tapRatio", 1)) continue;
+          const Stamp former = changer.branch->equivalent().stamp();
+          changer.apply();
+          flow.restamp(*changer.branch, former);
+        }
+        if (!inner()) return false;
+        for (SteppedRegulator* changer : regulators) changer->v = flow.voltage(*changer->node);
+        return true;
+      },
+      &influence);
+}
+
+void report(const std::vector<TapChanger>& changers, Network& network) {
+  for (const TapChanger& changer : changers) {
+    changer.d->out_tags["tap-pos"] = static_cast<double>(changer.pos);
+    changer.d->out_tags["tap-ratio"] = changer.ratio();
+    if (!network.converged.value_or(false) || !changer.is_stuck()) continue;
+    network.warnings.push_back(texts::format(
+        "%s : tension %s pu hors de la bande [%s ; %s] pu, prise en butée (cran %d, plage %d à %d)",
+        {changer.name, numbers::fixed(changer.v, 3), numbers::fixed(changer.lo(), 3),
+         numbers::fixed(changer.hi(), 3), changer.pos, changer.pmin, changer.pmax}));
+  }
+  if (std::ranges::any_of(changers, &TapChanger::pumps)) {
+    network.warnings.push_back(
+        "prises de transformateur : pompage entre deux crans (bande morte plus étroite que l'effet "
+        "d'un cran) : élargissez la bande morte");
+  }
 }
 
 }  // namespace tapchanger

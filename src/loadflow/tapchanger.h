@@ -1,10 +1,9 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
-#include "circuit/load_flow.h"
 #include "circuit/network.h"
+#include "loadflow/load_flow.h"
 #include "loadflow/stepping.h"
 
 /// On-load tap changers: transformers whose ratio moves in steps.
@@ -19,9 +18,9 @@ struct TapChanger : SteppedRegulator {
   /// Reads the equipment data. Which node is regulated, only `collect` finds out.
   explicit TapChanger(Dipole& dipole);
 
-  double pct;               ///< change of the ratio from tap to tap, %
-  bool primary;             ///< regulates the primary side instead of the secondary
-  std::optional<int> node;  ///< the regulated node
+  double pct;    ///< change of the ratio from tap to tap, %
+  bool primary;  ///< regulates the primary side instead of the secondary
+  const Branch* branch = nullptr;
 
   double ratio() const { return 1.0 + pos * pct / 100.0; }
   void apply() const;  ///< gives the dipole the ratio of the present tap
@@ -35,7 +34,11 @@ std::vector<TapChanger> collect(Network& network);
 /// that should move by itself.
 void normalize(Network& network, bool moves_taps);
 
-/// Load flow in which the tap changers keep their voltages. Returns the number of taps moved.
-int solve_load_flow(Network& network, const LoadFlow& inner);
+/// Load flow in which the tap changers keep their voltages. They begin on their present taps.
+bool solve_load_flow(std::vector<TapChanger>& changers, LoadFlow& flow,
+                     const std::function<bool()>& inner);
+
+/// Writes the taps after a load flow, and warns of voltages outside their bands.
+void report(const std::vector<TapChanger>& changers, Network& network);
 
 }  // namespace tapchanger

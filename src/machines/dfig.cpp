@@ -34,9 +34,10 @@ std::string exceeded(std::string_view message, const Dfig& machine, double value
 
 void warn(Network& network, const Dfig& machine, const OperatingPoint& point) {
   if (!point.exists()) {
-    network.warnings.push_back(texts::format(
-        "DFIG %s : aucun point de fonctionnement à %s MW (puissance nominale %s MVA)",
-        {machine.name, numbers::fixed(machine.d.Pgen, 3), numbers::fixed(machine.sn, 3)}));
+    network.warnings.push_back(
+        texts::format("DFIG %s : aucun point de fonctionnement à %s MW (puissance nominale %s MVA)",
+                      {machine.name, numbers::fixed(machine.d.busValues().Pgen, 3),
+                       numbers::fixed(machine.sn, 3)}));
     return;
   }
   if (!(machine.smin - tolerance <= point.s && point.s <= machine.smax + tolerance)) {
@@ -121,7 +122,7 @@ bool Dfig::feasible(const OperatingPoint& point) const {
          point.vr <= vrmax + tolerance;
 }
 
-std::optional<Range> Dfig::q_range(double v, double p) const {
+std::optional<ReactiveRange> Dfig::q_range(double v, double p) const {
   // The stator's limits are the first and the last feasible steps between -1.5 and 1.5 per unit.
   constexpr int steps = 400;
   const double s = slip(p);
@@ -142,12 +143,12 @@ std::optional<Range> Dfig::q_range(double v, double p) const {
   const double Qmax = stator_power(highest);
   const double pr = point(v, p, (Qmin + Qmax) / 2, s).pr;
   const double margin = std::sqrt(std::max(sgsc * sgsc - pr * pr, 0.0));
-  return Range{Qmin - margin, Qmax + margin};
+  return ReactiveRange{Qmin - margin, Qmax + margin};
 }
 
 OperatingPoint Dfig::operate(double v) const {
-  const double p = d.Pgen / sn;
-  OperatingPoint result = point(v, p, d.Qgen / sn - qgsc, slip(p));
+  const double p = d.busValues().Pgen / sn;
+  OperatingPoint result = point(v, p, d.busValues().Qgen / sn - qgsc, slip(p));
   result.qg = qgsc;
   return result;
 }
@@ -181,9 +182,9 @@ void normalize(Network& network) {
   }
 }
 
-Range q_limits(const Dipole& dipole, double v) {
+ReactiveRange q_limits(const Dipole& dipole, double v, double Pgen) {
   const Dfig machine(dipole);
-  const auto range = machine.q_range(v, std::abs(dipole.Pgen) / machine.sn);
+  const auto range = machine.q_range(v, std::abs(Pgen) / machine.sn);
   if (!range) return {0, 0};
   return {range->Qmin * machine.sn, range->Qmax * machine.sn};
 }
@@ -192,8 +193,8 @@ void annotate(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_dfig(*dipole)) continue;
     const Dfig machine(*dipole);
-    const bool has_voltage = network.Ubase != 0 && dipole->V != 0;
-    const OperatingPoint point = machine.operate(has_voltage ? dipole->V / network.Ubase : 1);
+    const double v = dipole->busValues().V / network.Ubase;
+    const OperatingPoint point = machine.operate(v != 0 ? v : 1);
     for (const auto& [tag, value] : machine.tags(point)) {
       if (std::isfinite(value.number().value_or(NAN))) dipole->out_tags[tag] = value;
     }

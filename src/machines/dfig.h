@@ -5,6 +5,7 @@
 #include <string>
 
 #include "circuit/network.h"
+#include "machines/reactive_range.h"
 
 /// Doubly-fed induction generators: the stator on the bus, the rotor behind a back-to-back
 /// converter.
@@ -12,10 +13,6 @@ namespace dfig {
 
 /// A bus whose `derType` is "dfig".
 bool is_dfig(const Dipole& dipole);
-
-struct Range {
-  double Qmin, Qmax;
-};
 
 /// Steady state of a generator at one voltage, power and slip, per unit of its rating. Powers count
 /// positive towards the grid.
@@ -67,8 +64,8 @@ struct Dfig {
   OperatingPoint point(double v, double p, double qs, double s) const;
   /// Whether the machine's currents and rotor voltage stay within their limits.
   bool feasible(const OperatingPoint& point) const;
-  /// Reactive power that the machine can deliver; absent when it can't run at all.
-  std::optional<Range> q_range(double v, double p) const;
+  /// Reactive power that the machine can deliver, per unit; absent when it can't run at all.
+  std::optional<ReactiveRange> q_range(double v, double p) const;
   /// Operating point at the powers of the dipole.
   OperatingPoint operate(double v) const;
 
@@ -82,8 +79,8 @@ struct Dfig {
 /// the request chose others.
 void normalize(Network& network);
 
-/// Reactive limits in Mvar at a bus voltage in per unit and the dipole's active power.
-Range q_limits(const Dipole& dipole, double v);
+/// Reactive limits in Mvar at a bus voltage in per unit and an active power in MW.
+ReactiveRange q_limits(const Dipole& dipole, double v, double Pgen);
 
 /// Writes each generator's operating point after a load flow, and warns of exceeded limits and of
 /// powers at which there is none.

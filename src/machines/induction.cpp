@@ -10,12 +10,6 @@
 namespace induction {
 namespace {
 
-constexpr int max_runs = 40;
-
-// Largest change of power, per unit of each machine, at which the machines have settled. Load flows
-// end at the solver's precision, so that smaller ones may go on for ever.
-double settled_change(int runs) { return runs <= 10 ? 1e-7 : 1e-5; }
-
 CircuitData circuit_data(const Dipole& dipole) {
   const CircuitData typical;
   return {.rs = equipment::number(dipole, "imRs", typical.rs),
@@ -48,45 +42,6 @@ std::optional<double> given_rx(const Dipole& dipole) {
                                   {equipment::label(dipole, "M"), text}));
 }
 
-std::string stall_text(const Machine& machine, double v) {
-  if (machine.t0 > 0) {
-    const double largest = v * v * machine.c.te1(machine.c.s_tmax());
-    return texts::format(
-        "moteur %s : décroché sous %s pu (couple résistant %s pu > couple maximal %s pu) : rotor "
-        "bloqué",
-        {machine.name, numbers::fixed(v, 3), numbers::fixed(machine.t0, 2),
-         numbers::fixed(largest, 2)});
-  }
-  return texts::format(
-      "génératrice asynchrone %s : couple moteur supérieur au couple maximal sous %s pu "
-      "(emballement)",
-      {machine.name, numbers::fixed(v, 3)});
-}
-
-std::string collapse_text(const Machine& machine) {
-  if (!machine.ok)
-    return stall_text(machine, machine.v) + " ; le load flow ne converge plus (tension effondrée)";
-  return texts::format(
-      "machine asynchrone %s : load flow non convergé avec %s MW, %s Mvar (point de fonctionnement "
-      "sous %s pu) : réseau trop faible pour la machine, effondrement de tension ou décrochage "
-      "probable",
-      {machine.name, numbers::fixed(machine.d.Pload, 3), numbers::fixed(machine.d.Qload, 3),
-       numbers::fixed(machine.v, 3)});
-}
-
-/// Moves every machine to its operating point at the solved voltage. Returns the largest change of
-/// power, per unit of the machine.
-double follow_voltages(std::vector<Machine>& machines, const Network& network) {
-  double change = 0;
-  for (Machine& machine : machines) {
-    const Complex before(machine.d.Pload, machine.d.Qload);
-    const double v = network.Ubase != 0 ? machine.d.V / network.Ubase : 1;
-    const Complex moved = (machine.apply(v) - before) / machine.sn;
-    change = std::max({change, std::abs(moved.real()), std::abs(moved.imag())});
-  }
-  return change;
-}
-
 }  // namespace
 
 bool is_machine(const Dipole& dipole) {
@@ -112,13 +67,7 @@ Complex Machine::operate(double voltage) {
   ok = slip.ok;
   te = steady.Te;
   i = std::abs(steady.i);
-  return steady.S * sn;
-}
-
-Complex Machine::apply(double voltage) {
-  const Complex S = operate(voltage);
-  d.Pload = S.real();
-  d.Qload = S.imag();
+  S = steady.S * sn;
   return S;
 }
 
@@ -134,8 +83,8 @@ OrderedMap<std::string, Value> Machine::tags() const {
           {"im-torque", te},
           {"im-current", i},
           {"im-stalled", ok ? 0.0 : 1.0},
-          {"im-p", d.Pload},
-          {"im-q", d.Qload}};
+          {"im-p", S.real()},
+          {"im-q", S.imag()}};
 }
 
 std::vector<Machine> collect(Network& network) {
@@ -148,33 +97,26 @@ std::vector<Machine> collect(Network& network) {
 
 void normalize(Network& network) {
   for (Machine& machine : collect(network)) {
-    machine.apply(1);
-    if (!machine.ok) network.warnings.push_back(stall_text(machine, 1));
+    const Complex S = machine.operate(1);
+    machine.d.Pload = S.real();
+    machine.d.Qload = S.imag();
+    if (!machine.ok) network.warnings.push_back(stall_text(machine));
   }
 }
 
-void solve_load_flow(Network& network, const LoadFlow& inner) {
-  std::vector<Machine> machines = collect(network);
-  if (machines.empty()) return inner(network);
-
-  for (Machine& machine : machines) machine.apply(1);
-  bool settled = false;
-  for (int run = 1; run <= max_runs && !settled; ++run) {
-    inner(network);
-    if (!network.converged.value_or(false)) {
-      for (const Machine& machine : machines) network.warnings.push_back(collapse_text(machine));
-      return;
-    }
-    settled = follow_voltages(machines, network) < settled_change(run);
+std::string stall_text(const Machine& machine) {
+  if (machine.t0 > 0) {
+    const double largest = machine.v * machine.v * machine.c.te1(machine.c.s_tmax());
+    return texts::format(
+        "moteur %s : décroché sous %s pu (couple résistant %s pu > couple maximal %s pu) : rotor "
+        "bloqué",
+        {machine.name, numbers::fixed(machine.v, 3), numbers::fixed(machine.t0, 2),
+         numbers::fixed(largest, 2)});
   }
-  if (!settled) {
-    network.warnings.push_back(
-        "machines asynchrones : itérations tension – glissement non convergées");
-  }
-  for (const Machine& machine : machines) {
-    if (!machine.ok) network.warnings.push_back(stall_text(machine, machine.v));
-    for (const auto& [tag, value] : machine.tags()) machine.d.out_tags[tag] = value;
-  }
+  return texts::format(
+      "génératrice asynchrone %s : couple moteur supérieur au couple maximal sous %s pu "
+      "(emballement)",
+      {machine.name, numbers::fixed(machine.v, 3)});
 }
 
 }  // namespace induction

@@ -3,7 +3,6 @@
 #include <string>
 #include <vector>
 
-#include "circuit/load_flow.h"
 #include "circuit/network.h"
 #include "induction/circuit.h"
 
@@ -34,11 +33,11 @@ struct Machine {
   bool ok = true;  ///< false when the motor has stalled or the generator runs away
   double te = 0;
   double i = 0;
+  Complex S;            ///< absorbed, MVA
+  bool settled = true;  ///< false when the load flow could not follow it
 
-  /// Finds the operating point at a voltage and returns the power absorbed there, MW and Mvar.
+  /// Finds the operating point at a voltage, and returns the power absorbed there.
   Complex operate(double voltage);
-  /// The same, and makes it the load of the dipole.
-  Complex apply(double voltage);
 
   /// Impedance R + jX in a short circuit after IEC 60909, in ohms at a voltage in kV.
   Complex sc_impedance(double u_kv) const;
@@ -52,7 +51,7 @@ std::vector<Machine> collect(Network& network);
 /// Gives every machine's dipole the powers that it absorbs at 1 per unit of voltage.
 void normalize(Network& network);
 
-/// Load flow in which the powers of the machines follow their voltages.
-void solve_load_flow(Network& network, const LoadFlow& inner);
+/// What to say of a motor that has stalled or a generator that runs away.
+std::string stall_text(const Machine& machine);
 
 }  // namespace induction

@@ -14,10 +14,6 @@ namespace {
 using answer_format::append_line;
 using answer_format::num;
 
-constexpr std::pair<std::string_view, double Dipole::*> bus_values[] = {
-    {"V", &Dipole::V},       {"phase", &Dipole::phase}, {"Pgen", &Dipole::Pgen},
-    {"Qgen", &Dipole::Qgen}, {"Pload", &Dipole::Pload}, {"Qload", &Dipole::Qload}};
-
 // Radians, from -pi to pi. Adding 0 takes the sign off a zero, which would turn the angle of a
 // negative real to -pi.
 double angle(Complex z) { return z == 0.0 ? 0.0 : std::arg(Complex(z.real(), z.imag() + 0.0)); }
@@ -125,7 +121,9 @@ void append_dipole(std::string& answer, const Dipole& dipole, bool failed, bool 
   append_number(answer, "U", std::abs(U));
   append_number(answer, "phaseU", angle(U));
   if (with_bus_values && dipole.isBus()) {
-    for (const auto& [tag, member] : bus_values) append_number(answer, tag, dipole.*member);
+    for (const auto& [tag, member] : BusValues::names) {
+      append_number(answer, tag, dipole.busValues().*member);
+    }
   }
   if (!failed) {
     if (dipole.sc) append_fault_values(answer, *dipole.sc);

@@ -68,9 +68,8 @@ std::vector<std::string> extractNetworkBusData(const Network& network) {
   for (const Dipole* dipole : network.networkComponents) {
     if (!dipole->isBus()) continue;
     std::string row = "[" + std::to_string(dipole->Id) + ", '" + dipole->type() + "'";
-    for (const double value :
-         {dipole->V, dipole->phase, dipole->Pgen, dipole->Qgen, dipole->Pload, dipole->Qload}) {
-      row += ", " + numbers::shortest(value);
+    for (const auto& [tag, member] : BusValues::names) {
+      row += ", " + numbers::shortest(dipole->busValues().*member);
     }
     rows.push_back(row + "]");
   }

@@ -34,17 +34,16 @@ Outcome linear_system(Network& network, const Request&) {
   return {};
 }
 
-LoadFlow load_flow_solver(const std::string& method) {
-  constexpr double precision = 1e-6;  // largest power mismatch, per unit
-  if (method == "gaussSeidel") return gauss_seidel::solver(precision);
-  if (method == "fastDecoupled") return fast_decoupled::solver(precision);
-  return newton_raphson::solver(precision);
+std::unique_ptr<Method> load_flow_method(const std::string& name) {
+  if (name == "gaussSeidel") return gauss_seidel::method();
+  if (name == "fastDecoupled") return fast_decoupled::method();
+  return newton_raphson::method();
 }
 
 Outcome load_flow(Network& network, const Request& request) {
   network.getAdmittanceMatrix();
   network.checkLoadFlowNetwork();
-  regulation::solve_load_flow(network, load_flow_solver(request.header("method", "").text()));
+  regulation::solve_load_flow(network, load_flow_method(request.header("method", "").text()));
   network.checkResults();
   return {};
 }

@@ -24,30 +24,17 @@ struct SmallNetwork : testing::Test {
   }
 };
 
-TEST_F(SmallNetwork, JunctionWithoutAnElementIsAFreeNode) {
-  const BusTable table = network.busTable();
-  const int slack_node = *slack.getBusIndex();
-  const int load_node = *load.getBusIndex();
-  const int junction = *line2.portIn.numNode;
-  EXPECT_EQ(table.slack(), slack_node);
-  EXPECT_EQ(table.nodes({BusKind::PQ}), (std::vector<int>{load_node, junction}));
-  EXPECT_EQ(table.V[junction], 20);
-  EXPECT_EQ(table.Pload[load_node], 10);
-  EXPECT_EQ(table.at(junction), nullptr);
-  EXPECT_EQ(table.kind[0], BusKind::None);
-}
-
 TEST_F(SmallNetwork, MainDipoleDecidesTheKind) {
   Dipole& generator = kinds::PVbus(network, {.V = 21, .Pgen = 3});
   generator.portIn.connect(load.portIn);
   generator.portOut.connect(load.portOut);
   network.findNodes();
   const BusTable table = network.busTable();
-  const int node = *load.getBusIndex();
-  EXPECT_EQ(table.kind[node], BusKind::PV);
-  EXPECT_EQ(table.V[node], 21);
-  EXPECT_EQ(table.Pload[node], 10);
-  EXPECT_EQ(table.Pgen[node], 3);
+  const Bus& bus = *table.at(*load.getBusIndex());
+  EXPECT_EQ(bus.main, &generator);
+  EXPECT_EQ(bus.dipoles, (std::vector<Dipole*>{&load, &generator}));
+  EXPECT_EQ(table.slack(), slack.getBusIndex());
+  EXPECT_EQ(table.at(*line2.portIn.numNode), nullptr);  // a junction without an element
 }
 
 TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
@@ -62,16 +49,16 @@ TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
   EXPECT_EQ(refused(), "");
   line1.Xs = 0;
   EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
+  slack.V = 0;
+  EXPECT_EQ(refused(), "SlackBus None : tension V manquante ou nulle");
   slack.setType("PVbus");
   EXPECT_EQ(refused(), "le load flow nécessite exactement un SlackBus (0 trouvé(s))");
 }
 
-TEST_F(SmallNetwork, BusShuntsAndPerUnitMatrix) {
-  network.busShunts[&load] = Complex(0, 0.5);
-  network.stampAdmittances();
+TEST_F(SmallNetwork, PerUnitMatrix) {
   const int node = *load.getBusIndex();
-  EXPECT_LT(std::abs(network.admittanceMatrix.at(node, node) - Complex(0, -0.5)), 1e-12);
-  EXPECT_LT(std::abs(network.admittanceMatrixPU().at(node, node) - Complex(0, -2)), 1e-12);
+  EXPECT_LT(std::abs(network.admittanceMatrix.at(node, node) - Complex(0, -1)), 1e-12);
+  EXPECT_LT(std::abs(network.admittanceMatrixPU().at(node, node) - Complex(0, -4)), 1e-12);
 }
 
 // Both its sides stand on one bus: at 2:1 half the voltage lies across its impedance.
@@ -94,8 +81,9 @@ TEST_F(SmallNetwork, ResultsGoBackToTheDipoles) {
   V = {0, 1, 1, 1};
   P[slack_node] = 0.3;
   network.setLoadFlowResults(P, Q, V, angV);
-  EXPECT_NEAR(slack.Pgen, 35, 1e-12);
-  EXPECT_NEAR(load.V, 20, 1e-12);
+  EXPECT_NEAR(slack.solved->Pgen, 35, 1e-12);
+  EXPECT_EQ(slack.Pgen, 0);
+  EXPECT_NEAR(load.solved->V, 20, 1e-12);
   EXPECT_NEAR(load.U.real(), 20000, 1e-9);
   EXPECT_NEAR(load.I.real(), 288.675, 1e-3);
   EXPECT_NEAR(load.I.imag(), -144.338, 1e-3);

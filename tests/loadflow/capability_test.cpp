@@ -2,16 +2,11 @@
 
 #include "base/error.h"
 #include "grid.h"
-#include "loadflow/newton_raphson.h"
 
 namespace capability {
 namespace {
 
 using Data = OrderedMap<std::string, Value>;
-
-double tag(const Dipole& dipole, std::string_view name) {
-  return *dipole.out_tags.at(name).number();
-}
 
 Dipole& generator(Grid& grid, const char* name, double V, Data data) {
   Dipole& dipole = kinds::PVbus(grid, {.V = 10 * V}, name);
@@ -19,23 +14,17 @@ Dipole& generator(Grid& grid, const char* name, double V, Data data) {
   return dipole;
 }
 
-void regulate(Grid& grid) {
-  grid.run([](Network& network) { solve_load_flow(network, newton_raphson::solver(1e-9)); });
-}
-
 TEST(Capability, Curve) {
   Grid grid;
-  Dipole& d = generator(grid, "G", 1, {{"Sn", 100}});
-  const Capability machine(d, LimitMode::curve);
+  const Capability machine(generator(grid, "G", 1, {{"qlimMode", "curve"}, {"Sn", 100}}));
   // Field current: the circle of radius 2.5 / 1.8 around -1 / 1.8. Absorption: 0.4 of Sn.
-  EXPECT_NEAR(machine.limits().Qmax, 100 * (2.5 - 1) / 1.8, 1e-9);
-  EXPECT_NEAR(machine.limits().Qmin, -40, 1e-9);
-  EXPECT_NEAR(*machine.efd(), 1, 1e-12);
-  d.Pgen = 95;  // the stator current leaves sqrt(1 - 0.95^2)
-  EXPECT_NEAR(machine.limits().Qmin, -31.225, 1e-3);
-  d.Pgen = 80;
-  d.Qgen = 60;  // behind j1.8: 1 + 1.8 * 0.6 + j 1.8 * 0.8
-  EXPECT_NEAR(*machine.efd(), std::hypot(2.08, 1.44), 1e-12);
+  EXPECT_NEAR(machine.limits(1, 0).Qmax, 100 * (2.5 - 1) / 1.8, 1e-9);
+  EXPECT_NEAR(machine.limits(1, 0).Qmin, -40, 1e-9);
+  EXPECT_NEAR(*machine.efd({.V = 10}), 1, 1e-12);
+  // 95 MW leave the stator current sqrt(1 - 0.95^2).
+  EXPECT_NEAR(machine.limits(1, 95).Qmin, -31.225, 1e-3);
+  // behind j1.8: 1 + 1.8 * 0.6 + j 1.8 * 0.8
+  EXPECT_NEAR(*machine.efd({.V = 10, .Pgen = 80, .Qgen = 60}), std::hypot(2.08, 1.44), 1e-12);
 }
 
 TEST(Capability, NeedsARatingForItsCurve) {
@@ -44,7 +33,7 @@ TEST(Capability, NeedsARatingForItsCurve) {
     grid.on(1, kinds::SlackBus(grid, {.V = 10}));
     grid.on(1, generator(grid, "", 1, {{"qlimMode", "Curve"}, {"Sn", Sn}})).Id = 7;
     try {
-      regulate(grid);
+      grid.regulate();
       ADD_FAILURE() << Sn.text();
     } catch (const Error& error) {
       EXPECT_EQ(error.kind(), ErrorKind::invalid_value);
@@ -77,14 +66,13 @@ TEST_F(GeneratorBehindAReactance, IsHeldAtALimitThatItWouldLeave) {
   };
   Dipole& g = grid.on(2, generator(grid, "G", 1, {{"qlimMode", "fixed"}}));
   for (const Case& c : cases) {
-    grid.warnings.clear();
-    g.set_point = {10 * c.vset, 0};
+    g.V = 10 * c.vset;
     g.extra["Qmin"] = c.Qmin;
     g.extra["Qmax"] = c.Qmax;
-    regulate(grid);
+    grid.regulate();
     EXPECT_EQ(g.type(), "PVbus");
-    EXPECT_NEAR(g.V, 10 * c.V, 1e-6);
-    EXPECT_NEAR(g.Qgen, c.Q, 1e-5);
+    EXPECT_NEAR(g.solved->V, 10 * c.V, 1e-6);
+    EXPECT_NEAR(g.solved->Qgen, c.Q, 1e-5);
     EXPECT_NEAR(std::abs(g.I), std::abs(c.Q) * 1e3 / (std::sqrt(3) * 10 * c.V), 1e-2);
     EXPECT_EQ(tag(g, "gen-limit"), c.limit);
     EXPECT_EQ(tag(g, "gen-qmax"), c.Qmax);
@@ -92,39 +80,80 @@ TEST_F(GeneratorBehindAReactance, IsHeldAtALimitThatItWouldLeave) {
   }
 }
 
-TEST_F(GeneratorBehindAReactance, KeepsItsSetPointWhenComputedAgain) {
-  Dipole& g = grid.on(2, generator(grid, "G", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 30}}));
-  regulate(grid);
-  EXPECT_EQ(tag(g, "gen-limit"), 1);
-  slack.V = 10.3;  // now 1.05 * 0.02 / 0.1 = 0.21 is enough
-  regulate(grid);
-  EXPECT_EQ(tag(g, "gen-limit"), 0);
-  EXPECT_NEAR(g.V, 10.5, 1e-6);
-  EXPECT_NEAR(g.Qgen, 21, 1e-5);
-}
-
 TEST_F(GeneratorBehindAReactance, IsReleasedWhenItsNeighbourIsHeld) {
   // At first the neighbour's 1.05 makes G absorb 50 Mvar. With 10 Mvar the neighbour cannot.
   Dipole& neighbour = grid.on(2, generator(grid, "N", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
   Dipole& g = grid.on(3, generator(grid, "G", 1, {{"qlimMode", "fixed"}, {"Qmin", -10}}));
   grid.line(2, 3, {0, 0.1});
-  regulate(grid);
+  grid.regulate();
   EXPECT_EQ(tag(neighbour, "gen-limit"), 1);
   EXPECT_EQ(tag(g, "gen-limit"), 0);
-  EXPECT_NEAR(g.V, 10, 1e-6);
+  EXPECT_NEAR(g.solved->V, 10, 1e-6);
   EXPECT_EQ(tag(g, "gen-qmax"), 1e9);
 }
 
-// The first holds the bus at 1.02 with 21 Mvar, which is too much. The second then holds 1.05, so
-// the first sees its set point exceeded and would take over again, and so on.
-TEST_F(GeneratorBehindAReactance, TwoThatDisagreeStayWithinTheirLimits) {
+// The first says which voltage the bus has, and would need 21 Mvar for it. The next helps with what
+// it cannot give, though drawn with another voltage.
+TEST_F(GeneratorBehindAReactance, TwoOnOneBusHelpEachOther) {
   Dipole& first = grid.on(2, generator(grid, "A", 1.02, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
   Dipole& second = grid.on(2, generator(grid, "B", 1.05, {{"qlimMode", "fixed"}, {"Qmax", 60}}));
-  regulate(grid);
-  EXPECT_NEAR(first.Qgen, 10, 1e-6);
+  grid.regulate();
+  const double needed = 100 * 1.02 * 0.02 / 0.1;
+  EXPECT_NEAR(first.solved->V, 10.2, 1e-9);
+  EXPECT_NEAR(first.solved->Qgen, 10, 1e-6);
   EXPECT_EQ(tag(first, "gen-limit"), 1);
-  EXPECT_NEAR(first.V, 10.5, 1e-6);
-  EXPECT_NEAR(second.Qgen, 42.5, 1e-5);
+  EXPECT_NEAR(second.solved->Qgen, needed - 10, 1e-5);
+  EXPECT_EQ(tag(second, "gen-limit"), 0);
+
+  second.extra["Qmax"] = 5;  // not enough: both give what they can
+  grid.regulate();
+  EXPECT_LT(first.solved->V, 10.2);
+  EXPECT_NEAR(first.solved->Qgen + second.solved->Qgen, 15, 1e-6);
+}
+
+// Three on one feeder that want 0.98, 1.00 and 1.03. Switched together, each time on what the
+// others did before, they end at limits that their own voltages contradict.
+TEST(Capability, NoneEndsAtALimitThatItsVoltageContradicts) {
+  for (const double load : {0.0, 10.0, 20.0, 40.0}) {
+    for (const double limit : {2.0, 5.0, 20.0}) {
+      SCOPED_TRACE(testing::Message() << load << " Mvar, limits of " << limit);
+      Grid grid;
+      grid.Ubase = 20;
+      grid.on(1, kinds::SlackBus(grid, {.V = 20}));
+      std::vector<Dipole*> generators;
+      for (const double vset : {0.98, 1.0, 1.03}) {
+        const int point = static_cast<int>(generators.size()) + 2;
+        grid.line(point - 1, point, {0.3, 1});
+        grid.on(point, kinds::PQbus(grid, {.Pload = 4, .Qload = load / 3}));
+        generators.push_back(&grid.on(point, kinds::PVbus(grid, {.V = 20 * vset})));
+        generators.back()->extra = {{"qlimMode", "fixed"}, {"Qmin", -limit}, {"Qmax", limit}};
+      }
+      grid.regulate();
+      ASSERT_TRUE(*grid.converged);
+      for (const Dipole* g : generators) {
+        const double above = g->solved->V - g->V;
+        const double side = tag(*g, "gen-limit");
+        EXPECT_TRUE(side == 0 ? std::abs(above) < 1e-4 : side * above < 1e-4) << above;
+        EXPECT_LE(std::abs(g->solved->Qgen), limit + 1e-5);
+      }
+    }
+  }
+}
+
+// 5 per unit of load at the end of a line that carries them only while a generator helps. Were both
+// generators held at once, there would be no solution.
+TEST(Capability, HoldsOnlyTheWorstWhereTheNetworkCannotDoWithoutAll) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  grid.line(1, 2, {0, 0.1});
+  grid.line(2, 3, {0, 0.1});
+  Dipole& near = grid.on(2, generator(grid, "A", 1, {{"qlimMode", "fixed"}, {"Qmax", 40}}));
+  Dipole& far = grid.on(3, generator(grid, "B", 1, {{"qlimMode", "fixed"}, {"Qmax", 100}}));
+  grid.on(3, kinds::PQbus(grid, {.Pload = 200, .Qload = 60}));
+  grid.regulate();
+  EXPECT_TRUE(*grid.converged) << grid.errorMessage;
+  EXPECT_LE(near.solved->Qgen, 40 + 1e-5);
+  EXPECT_LE(far.solved->Qgen, 100 + 1e-5);
 }
 
 // Its limits move in steps with the voltage, so that following them need not come to rest.
@@ -135,8 +164,8 @@ TEST(Capability, ADoublyFedGeneratorEndsWithinItsRange) {
     grid.line(1, 2, {0.1, 0.4});
     Dipole& g = grid.on(2, generator(grid, "G", 0.95, {{"qlimMode", "dfig"}, {"dfSn", 30}}));
     g.Pgen = 20;
-    regulate(grid);
-    EXPECT_GE(g.Qgen, tag(g, "gen-qmin") - 1e-5) << step;
+    grid.regulate();
+    EXPECT_GE(g.solved->Qgen, tag(g, "gen-qmin") - 1e-5) << step;
   }
 }
 
@@ -146,7 +175,7 @@ TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
   slack.name = "S";
   slack.extra = {{"qlimMode", "fixed"}, {"Qmax", 1}, {"Qmin", -1}};
   grid.on(2, generator(grid, "G", 1, {{"qlimMode", "curve"}, {"Sn", 50}, {"Pmax", 50}})).Pgen = 60;
-  regulate(grid);
+  grid.regulate();
   const std::vector<std::string> warnings = {
       "S (balancier) : réactif 3.613 Mvar hors de sa courbe de capacité [-1.000 ; 1.000] Mvar",
       "G : réactif en butée haute (0.000 Mvar) : tension 0.998 pu au lieu de 1.000 pu",
@@ -158,8 +187,8 @@ TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
 
 TEST_F(GeneratorBehindAReactance, WithoutLimitsNothingIsWritten) {
   Dipole& g = grid.on(2, generator(grid, "G", 1.05, {{"qlimMode", " fixed"}, {"Qmax", 10}}));
-  regulate(grid);
-  EXPECT_NEAR(g.Qgen, 52.5, 1e-5);
+  grid.regulate();
+  EXPECT_NEAR(g.solved->Qgen, 52.5, 1e-5);
   EXPECT_TRUE(g.out_tags.empty());
 }
 

@@ -2,7 +2,6 @@
 
 #include "base/error.h"
 #include "grid.h"
-#include "loadflow/newton_raphson.h"
 
 namespace compensation {
 namespace {
@@ -12,20 +11,6 @@ Dipole& bank(Grid& grid, const char* name, OrderedMap<std::string, Value> data) 
   dipole.extra = std::move(data);
   dipole.extra["derType"] = "capbank";
   return dipole;
-}
-
-double tag(const Dipole& dipole, std::string_view name) {
-  return *dipole.out_tags.at(name).number();
-}
-
-int regulate(Grid& grid) {
-  normalize(grid);
-  int moves = 0;
-  grid.run([&moves](Network& network) {
-    VarRegulation devices(network);
-    moves = solve_load_flow(network, devices, newton_raphson::solver(1e-9));
-  });
-  return moves;
 }
 
 TEST(Compensation, Data) {
@@ -94,16 +79,16 @@ TEST_F(LoadedBus, SwitchesStepsUntilTheVoltageLiesInTheBand) {
                                {"capVset", 0.98},
                                {"capBand", 0.02}}));
   c.out_tags["other"] = 1;
-  EXPECT_EQ(regulate(grid), 4);
+  grid.regulate();
   const double v = voltage(4);
-  EXPECT_NEAR(load.V, 10 * v, 1e-6);
+  EXPECT_NEAR(load.solved->V, 10 * v, 1e-6);
   EXPECT_EQ(tag(c, "cap-step"), 4);
   EXPECT_NEAR(tag(c, "q-comp"), 40 * v * v, 1e-5);
-  EXPECT_NEAR(c.Qload, -40 * v * v, 1e-5);
+  EXPECT_NEAR(c.solved->Qload, -40 * v * v, 1e-5);
   EXPECT_NEAR(std::abs(c.I), 40e6 * v / (std::sqrt(3) * 10e3), 1e-2);
   EXPECT_GT(std::arg(c.I / c.U), 1.57);  // a capacitor's current leads
   EXPECT_EQ(c.out_tags.begin()->first, "other");
-  EXPECT_NEAR(slack.Qgen, 100 * (1 - v) / 0.1, 1e-4);
+  EXPECT_NEAR(slack.solved->Qgen, 100 * (1 - v) / 0.1, 1e-4);
   EXPECT_TRUE(grid.warnings.empty());
 }
 
@@ -117,7 +102,7 @@ TEST_F(LoadedBus, TakesReactorsOutOnALowVoltage) {
                                {"capMode", "v"},
                                {"capVset", 0.96},
                                {"capBand", 0.02}}));
-  EXPECT_EQ(regulate(grid), 2);
+  grid.regulate();
   EXPECT_EQ(tag(l, "cap-step"), 0);
   EXPECT_TRUE(grid.warnings.empty());
 }
@@ -125,7 +110,7 @@ TEST_F(LoadedBus, TakesReactorsOutOnALowVoltage) {
 TEST_F(LoadedBus, WarnsWhenItRunsOutOfSteps) {
   grid.on(2, bank(grid, "C", {{"capSteps", 3}, {"capQstep", 10}, {"capMode", "auto"}}));
   grid.on(2, bank(grid, "D", {{"capSteps", 3}, {"capQstep", 10}}));  // fixed: never warns
-  EXPECT_EQ(regulate(grid), 3);
+  grid.regulate();
   EXPECT_EQ(
       grid.warnings,
       std::vector<std::string>{
@@ -136,9 +121,9 @@ TEST_F(LoadedBus, RefusesToPump) {
   // One step of 60 Mvar lifts the voltage from 0.936 to 0.998, over the band.
   Dipole& c =
       grid.on(2, bank(grid, "C", {{"capQstep", 60}, {"capMode", "auto"}, {"capVset", 0.97}}));
-  EXPECT_EQ(regulate(grid), 1);
+  grid.regulate();
   EXPECT_EQ(tag(c, "cap-step"), 1);
-  EXPECT_NEAR(load.V, 10 * voltage(6), 1e-6);
+  EXPECT_NEAR(load.solved->V, 10 * voltage(6), 1e-6);
   EXPECT_EQ(grid.warnings, std::vector<std::string>{"compensateurs à gradins : pompage entre deux "
                                                     "états (bande morte plus étroite que l'effet "
                                                     "d'un gradin) : élargissez la bande morte"});
@@ -151,7 +136,7 @@ TEST_F(LoadedBus, TheFarthestBankMovesFirst) {
       {"capSteps", 9}, {"capQstep", 5}, {"capMode", "auto"}, {"capVset", 0.94}, {"capBand", 0.02}};
   Dipole& near = grid.on(2, bank(grid, "near", data));
   Dipole& far = grid.on(3, bank(grid, "far", data));
-  EXPECT_GT(regulate(grid), 0);
+  grid.regulate();
   EXPECT_EQ(tag(near, "cap-step"), 0);
   EXPECT_GT(tag(far, "cap-step"), 0);
 }
@@ -159,10 +144,54 @@ TEST_F(LoadedBus, TheFarthestBankMovesFirst) {
 TEST_F(LoadedBus, AFailedLoadFlowEndsTheRegulation) {
   load.Pload = 1000;
   Dipole& c = grid.on(2, bank(grid, "C", {{"capStep0", 1}, {"capQstep", 10}, {"capMode", "auto"}}));
-  EXPECT_EQ(regulate(grid), 0);
+  grid.regulate();
   EXPECT_FALSE(*grid.converged);
-  EXPECT_EQ(tag(c, "q-comp"), 10);
+  EXPECT_EQ(tag(c, "cap-step"), 1);
   EXPECT_TRUE(grid.warnings.empty());
+}
+
+// A generator of 1 Mvar can't hold its voltage alone. With the steps of the bank it can.
+TEST(Compensation, HelpsAGeneratorThatIsAtItsLimit) {
+  Grid grid;
+  grid.Ubase = 20;
+  grid.on(1, kinds::SlackBus(grid, {.V = 20}));
+  grid.line(1, 2, {0, 1.88});
+  grid.on(2, kinds::PQbus(grid, {.Pload = 10, .Qload = 6}));
+  Dipole& g = grid.on(2, kinds::PVbus(grid, {.V = 20}));
+  g.extra = {{"qlimMode", "fixed"}, {"Qmin", -1}, {"Qmax", 1}};
+  Dipole& c = grid.on(2, bank(grid, "C", {{"capSteps", 2}, {"capQstep", 3}, {"capMode", "auto"}}));
+  grid.regulate();
+  EXPECT_EQ(tag(c, "cap-step"), 2);
+  EXPECT_EQ(g.solved->V, 20);
+  // At equal voltages each end of the line supplies half of its losses: (400 - root) / 1.88 with
+  // sin(angle) = 10 * 1.88 / 400.
+  EXPECT_NEAR(g.solved->Qgen, 400 * (1 - std::sqrt(1 - 0.047 * 0.047)) / 1.88, 1e-5);
+  EXPECT_TRUE(grid.warnings.empty());
+}
+
+// The one that pumps stays where it is; the other still has steps to go.
+TEST_F(LoadedBus, OneThatPumpsKeepsNoOtherFromMoving) {
+  grid.line(1, 3, {0, 0.1});
+  grid.on(3, kinds::PQbus(grid, {.Qload = 30}));
+  grid.on(2, bank(grid, "C", {{"capQstep", 60}, {"capMode", "auto"}, {"capVset", 0.97}}));
+  Dipole& other = grid.on(3, bank(grid, "D",
+                                  {{"capSteps", 8},
+                                   {"capQstep", 5},
+                                   {"capMode", "auto"},
+                                   {"capVset", 0.98},
+                                   {"capBand", 0.01}}));
+  grid.regulate();
+  EXPECT_EQ(grid.warnings.size(), 1);
+  EXPECT_NEAR(other.solved->V, 9.8, 0.05);
+}
+
+// Steps that change nothing lead to the last one, however many there are.
+TEST_F(LoadedBus, StepsWithoutPowerEnd) {
+  Dipole& c = grid.on(2, bank(grid, "C", {{"capSteps", 1e9}, {"capMode", "auto"}}));
+  grid.regulate();
+  EXPECT_EQ(tag(c, "cap-step"), 1e9);
+  ASSERT_EQ(grid.warnings.size(), 1);
+  EXPECT_TRUE(grid.warnings[0].ends_with("gradins en butée (1000000000/1000000000)"));
 }
 
 }  // namespace

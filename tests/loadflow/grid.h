@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "circuit/kinds.h"
-#include "circuit/load_flow.h"
+#include "loadflow/newton_raphson.h"
+#include "loadflow/regulation.h"
 
 /// A network whose ohms are per unit of 100 MVA and 10 kV.
 class Grid : public Network {
@@ -27,10 +28,23 @@ class Grid : public Network {
     return dipole;
   }
 
-  void run(const LoadFlow& solver) {
+  /// The load flow of the grid as it is drawn, without regulation.
+  void run(std::unique_ptr<Method> method, const LoadFlowOptions& options = {}) {
     getAdmittanceMatrix();
     ASSERT_NO_THROW(checkLoadFlowNetwork());
-    solver(*this);
+    LoadFlow flow(*this, std::move(method), options);
+    flow.run();
+    flow.write_results();
+  }
+
+  /// The same with all equipment regulated.
+  void regulate(std::unique_ptr<Method> method = newton_raphson::method()) {
+    errorMessage.clear();
+    warnings.clear();
+    regulation::normalize(*this, true);
+    getAdmittanceMatrix();
+    ASSERT_NO_THROW(checkLoadFlowNetwork());
+    regulation::solve_load_flow(*this, std::move(method), {.precision = 1e-9});
   }
 
  private:
@@ -42,3 +56,8 @@ class Grid : public Network {
 
   std::vector<Port*> points_;
 };
+
+/// A result tag of a dipole.
+inline double tag(const Dipole& dipole, std::string_view name) {
+  return *dipole.out_tags.at(name).number();
+}

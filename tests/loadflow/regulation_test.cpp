@@ -1,13 +1,11 @@
 #include "loadflow/regulation.h"
 
 #include "grid.h"
-#include "loadflow/newton_raphson.h"
 
 namespace {
 
 // A generator at its limit behind a tap changer with several taps to go. After each move it must
-// still aim at what the request asks of it, and only the last state is worth a warning, beside what
-// was said before the load flow.
+// still aim at what the request asks of it, and only the last state is worth a warning.
 TEST(Regulation, OnlyTheLastLoadFlowCounts) {
   Grid grid;
   grid.on(1, kinds::SlackBus(grid, {.V = 10}));
@@ -17,17 +15,45 @@ TEST(Regulation, OnlyTheLastLoadFlowCounts) {
   grid.line(2, 3, {0, 0.1});
   Dipole& g = grid.on(3, kinds::PVbus(grid, {.V = 10.4}, "G"));
   g.extra = {{"qlimMode", "fixed"}, {"Qmax", 5}};
-  regulation::normalize(grid, true);
-  grid.warnings = {"préparation"};
-  grid.run(
-      [](Network& network) { regulation::solve_load_flow(network, newton_raphson::solver(1e-9)); });
+  grid.regulate();
   EXPECT_LE(*transformer.out_tags.at("tap-pos").number(), -3);
-  EXPECT_NEAR(load.V, 10, 0.1);
-  EXPECT_NEAR(g.Qgen, 5, 1e-6);
-  ASSERT_EQ(grid.warnings.size(), 2);
-  EXPECT_EQ(grid.warnings[0], "préparation");
-  EXPECT_TRUE(grid.warnings[1].starts_with("G : réactif en butée haute (5.000 Mvar) : tension "));
-  EXPECT_TRUE(grid.warnings[1].ends_with(" pu au lieu de 1.040 pu"));
+  EXPECT_NEAR(load.solved->V, 10, 0.1);
+  EXPECT_NEAR(g.solved->Qgen, 5, 1e-6);
+  ASSERT_EQ(grid.warnings.size(), 1);
+  EXPECT_TRUE(grid.warnings[0].starts_with("G : réactif en butée haute (5.000 Mvar) : tension "));
+  EXPECT_TRUE(grid.warnings[0].ends_with(" pu au lieu de 1.040 pu"));
+}
+
+// What the request gives stays apart from the results, so that the same load flow gives the same
+// answer again.
+TEST(Regulation, TheSameAgain) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  grid.line(1, 2, {0, 0.05}).extra = {{"tapMode", "auto"}, {"tapVset", 1.02}};
+  grid.line(2, 3, {0, 0.1});
+  const auto add = [&grid](Dipole& dipole, OrderedMap<std::string, Value> data) -> Dipole& {
+    dipole.extra = std::move(data);
+    return grid.on(3, dipole);
+  };
+  add(kinds::PVbus(grid), {{"derType", "statcom"}, {"statQmax", 2}});
+  Dipole& g = add(kinds::PVbus(grid, {.V = 10.2}), {{"qlimMode", "fixed"}, {"Qmax", 30}});
+  add(kinds::PQbus(grid), {{"derType", "motor"}, {"imSn", 20}});
+  add(kinds::PQbus(grid), {{"derType", "capbank"},
+                           {"capSteps", 4},
+                           {"capQstep", 5},
+                           {"capMode", "auto"},
+                           {"capVset", 1.03}});
+  grid.regulate();
+  std::vector<BusValues> first;
+  for (const Dipole* dipole : grid.networkComponents) first.push_back(dipole->busValues());
+  EXPECT_EQ(g.V, 10.2);
+  EXPECT_EQ(g.Qgen, 0);
+  grid.regulate();
+  for (const Dipole* dipole : grid.networkComponents) {
+    for (const auto& [name, member] : BusValues::names) {
+      EXPECT_EQ(dipole->busValues().*member, first[dipole->number].*member) << name;
+    }
+  }
 }
 
 }  // namespace

@@ -11,36 +11,33 @@ namespace {
 
 constexpr double degree = std::numbers::pi / 180;
 
-struct Method {
+struct Case {
   const char* name;
-  LoadFlow (*solver)(double precision, std::optional<int> maxIter);
+  std::unique_ptr<Method> (*method)();
   int cap;
   const char* not_converged;
   const char* singular;  ///< null for the method that solves no equations
 };
-const Method methods[] = {
-    {"Newton-Raphson", newton_raphson::solver, 50,
+const Case methods[] = {
+    {"Newton-Raphson", newton_raphson::method, 50,
      "Newton-Raphson : pas de convergence en 50 itérations",
      "jacobien singulier : réseau mal conditionné"},
-    {"fast decoupled", fast_decoupled::solver, 100,
+    {"fast decoupled", fast_decoupled::method, 100,
      "découplé rapide : pas de convergence en 100 itérations", "matrice B' ou B'' singulière"},
-    {"Gauss-Seidel",
-     [](double precision, std::optional<int> maxIter) {
-       return gauss_seidel::solver(precision, maxIter);
-     },
-     500, "Gauss-Seidel : pas de convergence en 500 itérations", nullptr},
+    {"Gauss-Seidel", [] { return gauss_seidel::method(); }, 500,
+     "Gauss-Seidel : pas de convergence en 500 itérations", nullptr},
 };
 
 void expect_voltage(const Dipole& bus, double V, double degrees, double tolerance) {
-  EXPECT_NEAR(bus.V, 10 * V, 10 * tolerance) << bus.text();
-  EXPECT_NEAR(bus.phase / degree, degrees, 100 * tolerance) << bus.text();
+  EXPECT_NEAR(bus.solved->V, 10 * V, 10 * tolerance) << bus.text();
+  EXPECT_NEAR(bus.solved->phase / degree, degrees, 100 * tolerance) << bus.text();
 }
 
 // H. Saadat, Power System Analysis, examples 6.7 and 6.10: the same lines with two loads, and with
 // a load and a generator.
 TEST(Solvers, SaadatThreeBuses) {
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     for (const bool generator : {false, true}) {
       Grid grid;
       Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10.5}));
@@ -51,20 +48,20 @@ TEST(Solvers, SaadatThreeBuses) {
       grid.line(1, 2, 1.0 / Complex(10, -20));
       grid.line(1, 3, 1.0 / Complex(10, -30));
       grid.line(2, 3, 1.0 / Complex(16, -32));
-      grid.run(method.solver(1e-6, method.cap));
+      grid.run(c.method(), {.precision = 1e-6});
       ASSERT_EQ(grid.errorMessage, "");
       EXPECT_TRUE(grid.converged.value());
       if (generator) {
         expect_voltage(two, 0.97168, -2.696, 1e-5);
         expect_voltage(three, 1.04, -0.498, 1e-5);
-        EXPECT_NEAR(slack.Pgen, 218.42, 0.01);
-        EXPECT_NEAR(slack.Qgen, 140.85, 0.01);
-        EXPECT_NEAR(three.Qgen, 146.17, 0.01);
+        EXPECT_NEAR(slack.solved->Pgen, 218.42, 0.01);
+        EXPECT_NEAR(slack.solved->Qgen, 140.85, 0.01);
+        EXPECT_NEAR(three.solved->Qgen, 146.17, 0.01);
       } else {
         EXPECT_LT(std::abs(two.U - Complex(9800, -600)), 0.1);
         EXPECT_LT(std::abs(three.U - Complex(10000, -500)), 0.1);
-        EXPECT_NEAR(slack.Pgen, 409.5, 0.01);
-        EXPECT_NEAR(slack.Qgen, 189.0, 0.01);
+        EXPECT_NEAR(slack.solved->Pgen, 409.5, 0.01);
+        EXPECT_NEAR(slack.solved->Qgen, 189.0, 0.01);
       }
     }
   }
@@ -125,49 +122,64 @@ TEST(Solvers, Ieee14Buses) {
       {1.060, 0},      {1.045, -4.98},  {1.010, -12.72}, {1.019, -10.33}, {1.020, -8.78},
       {1.070, -14.22}, {0, 0},          {1.090, -13.36}, {1.056, -14.94}, {1.051, -15.10},
       {1.057, -14.79}, {1.055, -15.07}, {1.050, -15.16}, {1.036, -16.04}};
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     Ieee14 grid;
-    grid.run(method.solver(1e-6, method.cap));
+    grid.run(c.method(), {.precision = 1e-6});
     ASSERT_EQ(grid.errorMessage, "");
     for (int k = 0; k < 14; ++k) {
       if (grid.buses[k])
         expect_voltage(*grid.buses[k], published[k].first, published[k].second, 1.5e-3);
     }
-    EXPECT_NEAR(grid.buses[0]->Pgen, 232.4, 0.05);
+    EXPECT_NEAR(grid.buses[0]->solved->Pgen, 232.4, 0.05);
   }
 }
 
-// A solver keeps the ordering and factors of its network; equipment that a regulation loop changes
+// A load flow keeps the ordering and factors of its network; what regulating equipment changes
 // between two runs must count all the same.
 TEST(Solvers, FurtherRunsSeeWhatChanged) {
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
-    const auto change = [](Ieee14& grid, int run) {
-      if (run >= 1) grid.transformer->extra["tapRatio"] = 1.02;
-      if (run >= 2) grid.busShunts[grid.buses[13]] = Complex(0, 0.1);
-      if (run >= 3) grid.buses[2]->setType("PQbus");
-      if (run >= 3) grid.buses[2]->Qgen = 30;
-      if (run >= 4) grid.buses[3]->Pload = 20;
-      if (run >= 5) grid.buses[2]->setType("PVbus");
-      if (run >= 5) grid.buses[2]->V = 10.2;
-    };
+  const LoadFlowOptions exact = {.precision = 1e-9, .max_corrections = 10000};
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     Ieee14 regulated;
-    const LoadFlow solver = method.solver(1e-9, {});
-    regulated.run(solver);
+    regulated.getAdmittanceMatrix();
+    LoadFlow flow(regulated, c.method(), exact);
+    Injection& generator = *flow.regulated(*regulated.buses[2]);
+    Injection& load = *flow.regulated(*regulated.buses[13]);
     double last = 0;
-    for (int run = 1; run <= 5; ++run) {
-      change(regulated, run);
-      solver(regulated);
-      Ieee14 fresh;
-      change(fresh, run);
-      fresh.run(newton_raphson::solver(1e-9));
-      for (int k = 0; k < 14; ++k) {
-        if (!fresh.buses[k]) continue;
-        EXPECT_LT(std::abs(regulated.buses[k]->U - fresh.buses[k]->U), 1e-3);
+    for (int change = 0; change <= 5; ++change) {
+      if (change == 1) {
+        for (const Branch& branch : regulated.branches) {
+          if (branch.chain.front().dipole != regulated.transformer) continue;
+          const Stamp former = branch.equivalent().stamp();
+          regulated.transformer->extra["tapRatio"] = 1.02;
+          flow.restamp(branch, former);
+        }
       }
-      EXPECT_NE(regulated.buses[0]->Qgen, last);
-      last = regulated.buses[0]->Qgen;
+      if (change == 2) load.following.by_square = Complex(0, 10);
+      if (change == 3) generator.V.reset();
+      if (change == 3) generator.generated = Complex(0, 30);
+      if (change == 4) load.consumed = 20;
+      if (change == 5) generator.V = 10.2;
+      ASSERT_TRUE(flow.run());
+      flow.write_results();
+
+      Ieee14 drawn;
+      if (change >= 1) drawn.transformer->extra["tapRatio"] = 1.02;
+      if (change >= 2) drawn.on(14, kinds::Admittance(drawn, Complex(0, 0.1)));
+      if (change >= 3) drawn.buses[2]->setType("PQbus");
+      if (change >= 3) drawn.buses[2]->Qgen = 30;
+      if (change >= 4) drawn.buses[13]->Pload = 20;
+      if (change >= 4) drawn.buses[13]->Qload = 0;
+      if (change >= 5) drawn.buses[2]->setType("PVbus");
+      if (change >= 5) drawn.buses[2]->V = 10.2;
+      drawn.run(newton_raphson::method(), exact);
+      for (int k = 0; k < 14; ++k) {
+        if (!drawn.buses[k]) continue;
+        EXPECT_LT(std::abs(regulated.buses[k]->U - drawn.buses[k]->U), 1e-3) << change;
+      }
+      EXPECT_NE(regulated.buses[0]->solved->Qgen, last);
+      last = regulated.buses[0]->solved->Qgen;
     }
   }
 }
@@ -175,10 +187,10 @@ TEST(Solvers, FurtherRunsSeeWhatChanged) {
 // What the generators give beyond the loads heats the lines.
 TEST(Solvers, PowersBalance) {
   Ieee14 grid;
-  grid.run(newton_raphson::solver(1e-10));
+  grid.run(newton_raphson::method(), {.precision = 1e-10});
   double surplus = 0, losses = 0;
   for (const Dipole* dipole : grid.networkComponents) {
-    surplus += dipole->Pgen - dipole->Pload;
+    surplus += dipole->busValues().Pgen - dipole->busValues().Pload;
     if (dipole->kind() == Kind::Impedance) losses += 3 * dipole->R * std::norm(dipole->I) / 1e6;
   }
   EXPECT_GT(losses, 10);
@@ -194,14 +206,14 @@ struct TwoBuses : Grid {
 
 // The vector group of the transformer turns the angles behind it and changes nothing else.
 TEST(Solvers, TransformersOfAnyVectorGroup) {
-  for (const Method& method : methods) {
+  for (const Case& c : methods) {
     TwoBuses plain;
-    plain.run(method.solver(1e-8, method.cap));
+    plain.run(c.method(), {.precision = 1e-8});
     for (const double shift : {30, 60, 150, 180, 330}) {
-      SCOPED_TRACE(std::string(method.name) + " " + std::to_string(shift));
+      SCOPED_TRACE(std::string(c.name) + " " + std::to_string(shift));
       TwoBuses grid;
       grid.link.extra["phaseShift"] = shift;
-      grid.run(method.solver(1e-8, method.cap));
+      grid.run(c.method(), {.precision = 1e-8});
       ASSERT_EQ(grid.errorMessage, "");
       const Complex turned = plain.load.U * std::polar(1.0, -shift * degree);
       EXPECT_LT(std::abs(grid.load.U - turned), 0.01);
@@ -209,39 +221,86 @@ TEST(Solvers, TransformersOfAnyVectorGroup) {
   }
 }
 
-// An unloaded bus at 0 V would take no power from the short circuit that it is.
+// 63 kV, a line, an unloaded bus and a transformer to 20 kV, and so on down to 0.4 kV; the slack at
+// any angle. By hand, with all powers small: each voltage is that without load less (R P + X Q) /
+// V.
+TEST(Solvers, EveryVoltageLevelStartsAtItsOwnVoltage) {
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
+    Grid grid;
+    grid.Ubase = 20;
+    grid.on(1, kinds::SlackBus(grid, {.V = 63, .phase = 120 * degree}));
+    grid.line(1, 2, {1, 4});
+    Dipole& high = grid.on(2, kinds::PQbus(grid));
+    grid.line(2, 3, {0.1, 2}, 0, 3.15);
+    Dipole& medium = grid.on(3, kinds::PQbus(grid));
+    grid.line(4, 3, {0, 50}, 0, 0.02);  // drawn from its low side, with 50 ohm on the high side
+    Dipole& low = grid.on(4, kinds::PQbus(grid, {.Pload = 0.1}));
+    grid.run(c.method());
+    ASSERT_EQ(grid.errorMessage, "");
+    EXPECT_NEAR(high.solved->V, 63 - 0.1 / 63, 1e-4);
+    EXPECT_NEAR(medium.solved->V, 20 - 0.1 / 63 / 3.15 - 0.1 * 0.1 / 20, 3e-4);
+    EXPECT_NEAR(low.solved->V, 0.4, 1e-4);
+    EXPECT_NEAR(low.solved->phase / degree, 120, 1);
+  }
+}
+
+// 5 kW through 0.5 ohm at 400 V: V (400 - V) / 0.5 = 5000.
+TEST(Solvers, SmallNetworksAreAsExactAsLargeOnes) {
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
+    Grid grid;
+    grid.Ubase = 0.4;
+    Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 0.4}));
+    Dipole& load = grid.on(2, kinds::PQbus(grid, {.Pload = 0.005}));
+    grid.line(1, 2, c.singular && c.cap == 100 ? Complex(0, 0.5) : Complex(0.5, 0));
+    grid.run(c.method());
+    if (c.cap == 100) {  // which takes no resistances: sin(2 angle) / 2 = X P / 400^2
+      EXPECT_NEAR(load.solved->V * 1000, 400 * std::cos(std::asin(0.03125) / 2), 1e-3);
+      continue;
+    }
+    EXPECT_NEAR(load.solved->V * 1000, 200 + std::sqrt(200.0 * 200 - 2500), 1e-3);
+    EXPECT_NEAR(slack.solved->Pgen * 1e6, 5080.6, 0.1);
+  }
+}
+
+// Near 0 V a bus takes no power from the short circuit that it is.
 TEST(Solvers, NoBusIsLeftAtZeroVolts) {
   TwoBuses grid;
-  grid.load.Pload = grid.load.Qload = 0;
-  grid.load.phase = 100 * degree;
-  grid.run(newton_raphson::solver(1e-6));
-  EXPECT_FALSE(grid.converged.value()) << grid.load.V;
+  Dipole& generator = grid.on(2, kinds::PVbus(grid, {.V = 0.001}));
+  grid.run(newton_raphson::method());
+  EXPECT_FALSE(grid.converged.value());
   EXPECT_NE(grid.errorMessage, "");
+
+  generator.V = 0;  // not given
+  grid.errorMessage.clear();
+  grid.run(newton_raphson::method());
+  EXPECT_TRUE(grid.converged.value());
+  EXPECT_EQ(grid.load.solved->V, 10);
 }
 
 // V^4 + (2 Q X - 1) V^2 + X^2 (P^2 + Q^2) = 0 and sin(angle) = -P X / V.
 TEST(Solvers, VoltageDropOfALoad) {
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     TwoBuses grid;
-    grid.run(method.solver(1e-10, method.cap));
+    grid.run(c.method(), {.precision = 1e-10});
     const double V = std::sqrt((0.8 + std::sqrt(0.64 - 4 * 0.05)) / 2);
-    EXPECT_NEAR(grid.load.V, 10 * V, 1e-8);
-    EXPECT_NEAR(grid.load.phase, -std::asin(0.2 / V), 1e-9);
-    EXPECT_NEAR(grid.slack.Pgen, 200, 1e-7);
+    EXPECT_NEAR(grid.load.solved->V, 10 * V, 1e-8);
+    EXPECT_NEAR(grid.load.solved->phase, -std::asin(0.2 / V), 1e-9);
+    EXPECT_NEAR(grid.slack.solved->Pgen, 200, 1e-7);
   }
 }
 
 TEST(Solvers, TheCapAllowsItsLastCorrection) {
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     TwoBuses grid;
-    grid.run(method.solver(1e-6, {}));
+    grid.run(c.method());
     const int needed = grid.iterations;
     EXPECT_GT(needed, 2);
     for (const int cap : {needed, needed - 1}) {
-      grid.load.phase = 0;
-      method.solver(1e-6, cap)(grid);
+      grid.run(c.method(), {.max_corrections = cap});
       EXPECT_EQ(grid.converged, cap == needed);
       EXPECT_EQ(grid.iterations, cap);
       EXPECT_EQ(grid.errorMessage.empty(), cap == needed);
@@ -250,57 +309,56 @@ TEST(Solvers, TheCapAllowsItsLastCorrection) {
 }
 
 TEST(Solvers, NotConverged) {
-  struct Case {
+  const struct {
     const char* what;
-    double Pload;
-    const char* earlier_message;
-  };
-  for (const Case& c :
-       {Case{"more than the line can carry", 600, ""}, Case{"not a number", std::nan(""), ""},
-        Case{"a message that is already there", 600, "déjà là"}}) {
-    for (const Method& method : methods) {
-      SCOPED_TRACE(std::string(method.name) + ", " + c.what);
+    double Qload;
+    std::string earlier_message;
+  } cases[] = {{"more than the line can carry", 600, ""},
+               {"not a number", std::nan(""), ""},
+               {"a message that is already there", 600, "déjà là"}};
+  for (const auto& [what, Qload, earlier_message] : cases) {
+    for (const Case& c : methods) {
+      SCOPED_TRACE(std::string(c.name) + ", " + what);
       TwoBuses grid;
-      // The mismatch of this load is the last one.
-      grid.load.Qload = c.Pload;
-      grid.errorMessage = c.earlier_message;
-      grid.run(method.solver(1e-6, method.cap));
+      grid.load.Qload = Qload;
+      grid.errorMessage = earlier_message;
+      grid.run(c.method());
       EXPECT_FALSE(grid.converged.value());
-      EXPECT_EQ(grid.iterations, method.cap);
-      EXPECT_EQ(grid.errorMessage, *c.earlier_message ? c.earlier_message : method.not_converged);
+      EXPECT_EQ(grid.iterations, c.cap);
+      EXPECT_EQ(grid.errorMessage, earlier_message.empty() ? c.not_converged : earlier_message);
     }
   }
 }
 
 TEST(Solvers, SectionWithoutTheSlack) {
-  for (const Method& method : methods) {
+  for (const Case& c : methods) {
     for (const double Pload : {0.0, 1.0}) {
-      SCOPED_TRACE(method.name);
+      SCOPED_TRACE(c.name);
       TwoBuses grid;
       Dipole& cut_off = grid.on(3, kinds::PQbus(grid, {.Pload = Pload}));
       grid.on(4, kinds::PQbus(grid));
       grid.line(3, 4, Complex(0.1, 0.1));
       grid.line(2, 3, Complex(INF, 0));  // an open switch
-      grid.run(method.solver(1e-6, method.cap));
+      grid.run(c.method(), {.precision = 1e-6});
       EXPECT_FALSE(grid.converged.value());
-      EXPECT_EQ(grid.errorMessage, method.singular ? method.singular : method.not_converged);
-      EXPECT_EQ(grid.iterations, method.singular ? 1 : method.cap);
-      if (method.singular) {
-        EXPECT_EQ(cut_off.V, 10);
+      EXPECT_EQ(grid.errorMessage, c.singular ? c.singular : c.not_converged);
+      EXPECT_EQ(grid.iterations, c.singular ? 1 : c.cap);
+      if (c.singular) {
+        EXPECT_EQ(cut_off.solved->V, 0);
       }
     }
   }
 }
 
 TEST(Solvers, NothingToSolve) {
-  for (const Method& method : methods) {
+  for (const Case& c : methods) {
     Grid grid;
     Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
     grid.on(1, kinds::Admittance(grid, Complex(0.5, 0)));
-    grid.run(method.solver(1e-6, method.cap));
+    grid.run(c.method(), {.precision = 1e-6});
     EXPECT_TRUE(grid.converged.value());
     EXPECT_EQ(grid.iterations, 0);
-    EXPECT_NEAR(slack.Pgen, 50, 1e-9);
+    EXPECT_NEAR(slack.solved->Pgen, 50, 1e-9);
   }
 }
 
@@ -313,29 +371,28 @@ TEST(Solvers, UnloadedTransformer) {
     Dipole& transformer = from_slack ? grid.line(1, 2, Complex(0, 0.1), 0, 1.05)
                                      : grid.line(2, 1, Complex(0, 0.1), 0, 1.05);
     transformer.extra["phaseShift"] = 30.0;
-    grid.run(newton_raphson::solver(1e-12));
+    grid.run(newton_raphson::method(), {.precision = 1e-12});
     expect_voltage(far, from_slack ? 1 / 1.05 : 1.05, from_slack ? -30 : 30, 1e-9);
   }
 }
 
-// Angles carry over to the next run, also that of a junction without an element.
-TEST(Solvers, NextRunStartsFromTheAngles) {
-  for (const Method& method : methods) {
-    SCOPED_TRACE(method.name);
+// Each run starts from the last solution, also at a junction without an element.
+TEST(Solvers, NextRunStartsFromTheSolution) {
+  for (const Case& c : methods) {
+    SCOPED_TRACE(c.name);
     Grid grid;
     grid.on(1, kinds::SlackBus(grid, {.V = 10}));
-    grid.on(3, kinds::PQbus(grid));
-    grid.on(4, kinds::PQbus(grid));
-    Dipole& transformer = grid.line(1, 2, Complex(0, 0.1));
-    grid.line(2, 3, Complex(0, 0.1));
-    grid.line(2, 4, Complex(0, 0.1));
-    const LoadFlow solver = method.solver(1e-6, {});
-    grid.run(solver);
-    transformer.extra["phaseShift"] = 30.0;
-    solver(grid);
+    grid.on(3, kinds::PQbus(grid, {.Pload = 100}));
+    grid.on(4, kinds::PQbus(grid, {.Qload = 50}));
+    for (const auto& [from, to] : {std::pair{1, 2}, {2, 3}, {2, 4}}) grid.line(from, to, {0, 0.1});
+    grid.getAdmittanceMatrix();
+    LoadFlow flow(grid, c.method());
+    flow.run();
+    flow.write_results();
     EXPECT_GT(grid.iterations, 2);
-    solver(grid);
-    EXPECT_LE(grid.iterations, 1);
+    flow.run();
+    flow.write_results();
+    EXPECT_EQ(grid.iterations, 0);
   }
 }
 
@@ -346,17 +403,11 @@ TEST(FastDecoupled, SingularMagnitudesLeaveTheCorrectedAngles) {
   grid.on(3, kinds::PVbus(grid, {.V = 10}));
   grid.line(2, 3, Complex(0, 0.1));
   grid.on(2, kinds::Admittance(grid, Complex(0, 20)));
-  const LoadFlow solver = fast_decoupled::solver(1e-6);
-  grid.run(solver);
+  grid.run(fast_decoupled::method());
   EXPECT_EQ(grid.errorMessage, "matrice B' ou B'' singulière");
   EXPECT_EQ(grid.iterations, 1);
-  EXPECT_EQ(grid.load.V, 10);
-  EXPECT_NEAR(grid.load.phase, 0.2, 1e-12);
-
-  grid.errorMessage.clear();
-  grid.busShunts[&grid.load] = Complex(0, -20);
-  solver(grid);
-  EXPECT_TRUE(grid.converged.value());
+  EXPECT_EQ(grid.load.solved->V, 10);
+  EXPECT_NEAR(grid.load.solved->phase, 0.2, 1e-12);
 }
 
 }  // namespace

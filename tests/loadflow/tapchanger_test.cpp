@@ -2,16 +2,11 @@
 
 #include "base/error.h"
 #include "grid.h"
-#include "loadflow/newton_raphson.h"
 
 namespace tapchanger {
 namespace {
 
 using Data = OrderedMap<std::string, Value>;
-
-double tag(const Dipole& dipole, std::string_view name) {
-  return *dipole.out_tags.at(name).number();
-}
 
 TEST(TapChanger, Data) {
   struct Case {
@@ -96,15 +91,7 @@ struct Feeder {
     grid.line(2, 3, {0, 0.05});
     transformer.extra = std::move(data);
     transformer.Id = 3;
-    normalize(grid, true);
-  }
-
-  int regulate() {
-    int moves = 0;
-    grid.run([&moves](Network& network) {
-      moves = solve_load_flow(network, newton_raphson::solver(1e-9));
-    });
-    return moves;
+    grid.regulate();
   }
 };
 
@@ -117,26 +104,24 @@ TEST(TapChanger, MovesTheRightWay) {
   // The regulated node is the load's in every case.
   for (const Case& c : {Case{false, "secondary", -1}, Case{true, "primary", 1}}) {
     Feeder feeder(c.reversed, {{"tapMode", "auto"}, {"tapNode", c.side}});
-    const int moves = feeder.regulate();
-    EXPECT_GT(moves, 2);
-    EXPECT_EQ(tag(feeder.transformer, "tap-pos"), c.direction * moves);
-    EXPECT_DOUBLE_EQ(tag(feeder.transformer, "tap-ratio"), 1 + c.direction * moves * 0.0125);
-    EXPECT_GE(feeder.load.V, 10 * (1 - 0.01875 / 2));
-    EXPECT_LE(feeder.load.V, 10 * (1 + 0.01875 / 2));
+    const double pos = tag(feeder.transformer, "tap-pos");
+    EXPECT_GT(c.direction * pos, 2);
+    EXPECT_DOUBLE_EQ(tag(feeder.transformer, "tap-ratio"), 1 + pos * 0.0125);
+    EXPECT_GE(feeder.load.solved->V, 10 * (1 - 0.01875 / 2));
+    EXPECT_LE(feeder.load.solved->V, 10 * (1 + 0.01875 / 2));
     EXPECT_TRUE(feeder.grid.warnings.empty());
   }
 }
 
 TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
   Feeder stuck(false, {{"tapMode", "auto"}, {"tapMin", -2}});
-  EXPECT_EQ(stuck.regulate(), 2);
+  EXPECT_EQ(tag(stuck.transformer, "tap-pos"), -2);
   // Behind a ratio of 0.975: v (1 / 0.975 - v) = 0.5 * 0.1
   EXPECT_EQ(stuck.grid.warnings,
             std::vector<std::string>{"T3 : tension 0.974 pu hors de la bande [0.991 ; 1.009] pu, "
                                      "prise en butée (cran -2, plage -2 à 8)"});
 
   Feeder pumping(false, {{"tapMode", "auto"}, {"tapStepPct", 5}, {"tapBand", 0.001}});
-  pumping.regulate();
   EXPECT_EQ(pumping.grid.warnings,
             std::vector<std::string>{"prises de transformateur : pompage entre deux crans (bande "
                                      "morte plus étroite que l'effet "
@@ -146,11 +131,69 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
 
 TEST(TapChanger, WithNothingToRegulateItStaysFixed) {
   Feeder feeder(false, {{"tapPos", -1}, {"tapMode", "auto"}, {"tapNode", "primary"}});
-  EXPECT_EQ(feeder.regulate(), 0);  // the source holds that side within the band
+  EXPECT_EQ(tag(feeder.transformer, "tap-pos"), -1);  // the source holds that side
   Dipole& to_neutral = feeder.grid.on(3, kinds::Impedance(feeder.grid, {0, 10}));
   to_neutral.extra = {{"tapMode", "auto"}};
-  EXPECT_EQ(feeder.regulate(), 0);
+  feeder.grid.regulate();
   EXPECT_EQ(tag(to_neutral, "tap-pos"), 0);
+}
+
+// Counts the corrections of the method inside: each load flow starts anew.
+class Counted : public Method {
+ public:
+  explicit Counted(int& runs) : runs_(runs) {}
+  void analyse(const Equations& equations) override { method_->analyse(equations); }
+  void start(const Equations&) override { ++runs_; }
+  bool correct(Equations& equations) override { return method_->correct(equations); }
+  int max_corrections() const override { return method_->max_corrections(); }
+  const char* not_converged() const override { return method_->not_converged(); }
+  const char* singular() const override { return method_->singular(); }
+
+ private:
+  int& runs_;
+  std::unique_ptr<Method> method_ = newton_raphson::method();
+};
+
+// Transformers on feeders of their own step side by side, those in series and in parallel one after
+// the other: the farthest from its band first.
+TEST(TapChanger, ManySideBySideTakeNoLonger) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 9.6}));
+  std::vector<Dipole*> changers;
+  const auto transformer = [&](int from, int to, double vset) {
+    changers.push_back(&grid.line(from, to, {0, 0.02}));
+    changers.back()->extra = {{"tapMode", "auto"}, {"tapVset", vset}};
+  };
+  for (int feeder = 0; feeder < 50; ++feeder) {
+    const int point = 2 + 2 * feeder;
+    transformer(1, point, 1);
+    transformer(point, point + 1, 1.02);
+    transformer(point, point + 1, 1.02);
+    grid.on(point + 1, kinds::PQbus(grid, {.Pload = 10}));
+  }
+  int runs = 0;
+  grid.regulate(std::make_unique<Counted>(runs));
+  EXPECT_LT(runs, 20);
+  EXPECT_TRUE(grid.warnings.empty());
+  for (std::size_t k = 0; k < changers.size(); k += 3) {
+    EXPECT_EQ(tag(*changers[k], "tap-pos"), tag(*changers[0], "tap-pos"));
+    EXPECT_LT(tag(*changers[k + 1], "tap-pos"), 0);
+    EXPECT_EQ(tag(*changers[k + 2], "tap-pos"), 0);
+  }
+}
+
+// A thousand million taps of a ten-thousandth of a percent each.
+TEST(TapChanger, LongRangesAreCrossedInStrides) {
+  int runs = 0;
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  Dipole& transformer = grid.line(1, 2, {0, 0.05});
+  transformer.extra = {{"tapMode", "auto"},  {"tapMin", -1e9},  {"tapMax", 1e9},
+                       {"tapStepPct", 1e-4}, {"tapBand", 1e-5}, {"tapVset", 1.05}};
+  Dipole& load = grid.on(2, kinds::PQbus(grid));
+  grid.regulate(std::make_unique<Counted>(runs));
+  EXPECT_LT(runs, 200);
+  EXPECT_NEAR(load.solved->V, 10.5, 1e-4);
 }
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include "loadflow/var_compensator.h"
 
 #include "grid.h"
-#include "loadflow/compensation.h"
-#include "loadflow/newton_raphson.h"
 
 namespace compensation {
 namespace {
@@ -14,48 +12,27 @@ Dipole& device(Grid& grid, const char* kind, double qmax) {
   return dipole;
 }
 
-double tag(const Dipole& dipole, std::string_view name) {
-  return *dipole.out_tags.at(name).number();
-}
-
-void regulate(Grid& grid, const LoadFlow& solver) {
-  normalize(grid);
-  grid.run([&solver](Network& network) {
-    VarRegulation devices(network);
-    solve_load_flow(network, devices, solver);
-  });
-}
-
 // On its droop line within its limits, or at a limit while the line asks for still more.
 void expect_regulated(const Dipole& dipole) {
   const VarCompensator data(const_cast<Dipole&>(dipole), *var_kind(dipole));
-  const double v = dipole.V / dipole.network.Ubase;
-  const double q = dipole.Qgen;
-  const double above = v - data.droop_voltage(q);
+  const double v = dipole.solved->V / dipole.network.Ubase;
+  const double q = dipole.solved->Qgen;
+  const double above = v - (data.vref - data.droop() * q);
   const double limit = tag(dipole, "var-limit");
+  const ReactiveRange range = data.limits(v);
   if (limit > 0) {
-    EXPECT_NEAR(q, data.qcap(v), 1e-6);
+    EXPECT_NEAR(q, range.Qmax, 1e-6);
     EXPECT_LT(above, 1e-6);
   } else if (limit < 0) {
-    EXPECT_NEAR(q, -data.qabs(v), 1e-6);
+    EXPECT_NEAR(q, range.Qmin, 1e-6);
     EXPECT_GT(above, -1e-6);
   } else {
     EXPECT_NEAR(above, 0, 1e-6);
-    EXPECT_LT(q, data.qcap(v) + 1e-6);
-    EXPECT_GT(q, -data.qabs(v) - 1e-6);
+    EXPECT_LT(q, range.Qmax + 1e-6);
+    EXPECT_GT(q, range.Qmin - 1e-6);
   }
   EXPECT_EQ(tag(dipole, "q-comp"), q);
-  EXPECT_EQ(dipole.type(), "PVbus");
 }
-
-struct Counted {
-  int runs = 0;
-  LoadFlow solver = newton_raphson::solver(1e-9);
-  LoadFlow load_flow = [this](Network& network) {
-    ++runs;
-    solver(network);
-  };
-};
 
 // One device behind a reactance x at a source of voltage E supplies q = v (v - E) / x.
 TEST(VarCompensator, StandsOnItsDroopLineOrAtALimit) {
@@ -80,13 +57,11 @@ TEST(VarCompensator, StandsOnItsDroopLineOrAtALimit) {
     grid.line(1, 2, {0, c.x});
     Dipole& d = grid.on(2, device(grid, c.kind, c.qmax));
     d.extra["statSlope"] = c.slope;
-    Counted counted;
-    regulate(grid, counted.load_flow);
-    const double v = d.V / 10;
-    EXPECT_NEAR(d.Qgen, 100 * v * (v - c.E) / c.x, 1e-4);
+    grid.regulate();
+    const double v = d.solved->V / 10;
+    EXPECT_NEAR(d.solved->Qgen, 100 * v * (v - c.E) / c.x, 1e-4);
     EXPECT_EQ(tag(d, "var-limit"), c.limit);
     expect_regulated(d);
-    EXPECT_LE(counted.runs, 8);
     EXPECT_EQ(grid.warnings.size(), c.limit == 0 ? 0 : 1);
   }
 }
@@ -105,32 +80,54 @@ TEST(VarCompensator, NeighboursSettleTogether) {
       grid.line(point, point + 1, {0.001, 0.004});
     }
     grid.on(8, kinds::PQbus(grid, {.Pload = 30, .Qload = load}));
-    Counted counted;
-    regulate(grid, counted.load_flow);
+    grid.regulate();
     EXPECT_TRUE(*grid.converged);
-    EXPECT_LE(counted.runs, 25);
     for (const Dipole* d : devices) expect_regulated(*d);
-    for (const std::string& warning : grid.warnings) {
-      EXPECT_EQ(warning.find("non stabilisée"), std::string::npos);
+  }
+}
+
+// Each stands on its own line, whichever is drawn first, also where a generator or the slack holds
+// the voltage of the bus.
+TEST(VarCompensator, SharesItsBusWithOthers) {
+  for (const double E : {0.93, 0.995, 1.04}) {
+    for (const char* holder : {"", "PVbus", "SlackBus"}) {
+      for (const bool first : {false, true}) {
+        SCOPED_TRACE(testing::Message() << E << ' ' << holder << first);
+        Grid grid;
+        const int point = std::string_view(holder) == "SlackBus" ? 1 : 2;
+        if (first) grid.on(1, kinds::SlackBus(grid, {.V = 10 * E}));
+        Dipole& small = grid.on(point, device(grid, "statcom", 20));
+        Dipole& large = grid.on(point, device(grid, "svc", 40));
+        if (!first) grid.on(1, kinds::SlackBus(grid, {.V = 10 * E}));
+        grid.line(1, 2, {0, 0.1});
+        Dipole* generator = nullptr;
+        if (std::string_view(holder) == "PVbus") {
+          generator = &grid.on(2, kinds::PVbus(grid, {.V = 10.2}));
+        }
+        grid.regulate();
+        ASSERT_TRUE(*grid.converged);
+        expect_regulated(small);
+        expect_regulated(large);
+        if (generator) {
+          EXPECT_EQ(generator->solved->V, 10.2);
+        }
+      }
     }
   }
 }
 
-// The first device drawn holds the voltage; the second helps once the first is at its limit.
-TEST(VarCompensator, TwoOnOneBusTakeTurns) {
-  for (const auto& [E, second_output] : {std::pair{0.995, false}, {0.93, true}}) {
-    Grid grid;
-    grid.on(1, kinds::SlackBus(grid, {.V = 10 * E}));
-    grid.line(1, 2, {0, 0.1});
-    Dipole& first = grid.on(2, device(grid, "statcom", 20));
-    Dipole& second = grid.on(2, device(grid, "statcom", 40));
-    regulate(grid, newton_raphson::solver(1e-9));
-    EXPECT_EQ(tag(first, "var-limit"), second_output ? 1 : 0);
-    EXPECT_EQ(second.Qgen > 0, second_output);
-    const double v = first.V / 10;
-    EXPECT_NEAR(first.Qgen + second.Qgen, 100 * v * (v - E) / 0.1, 1e-4);
-    if (second_output) expect_regulated(second);
-  }
+// It can only absorb, so its slope refers to that.
+TEST(VarCompensator, WithoutACapacitiveRating) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10.5}));
+  grid.line(1, 2, {0, 0.1});
+  Dipole& d = grid.on(2, device(grid, "svc", 0));
+  d.extra["statQmin"] = 50;
+  grid.regulate();
+  // v = 1 + 0.03 / 0.5 q and q = v (1.05 - v) / 0.1, the absorbed power
+  EXPECT_NEAR(d.solved->Qgen, -100 * (d.solved->V / 10 - 1) * 0.5 / 0.03, 1e-4);
+  EXPECT_LT(d.solved->Qgen, -20);
+  expect_regulated(d);
 }
 
 TEST(VarCompensator, AFailedLoadFlowLeavesNoOutput) {
@@ -140,12 +137,9 @@ TEST(VarCompensator, AFailedLoadFlowLeavesNoOutput) {
   grid.line(2, 3, {0, 1});
   Dipole& d = grid.on(2, device(grid, "statcom", 1));
   grid.on(3, kinds::PQbus(grid, {.Pload = 1000}));
-  Counted counted;
-  regulate(grid, counted.load_flow);
-  EXPECT_EQ(counted.runs, 1);
+  grid.regulate();
   EXPECT_FALSE(*grid.converged);
-  EXPECT_EQ(tag(d, "q-comp"), 0);
-  EXPECT_EQ(d.type(), "PVbus");
+  EXPECT_TRUE(d.out_tags.contains("q-comp"));
   EXPECT_TRUE(grid.warnings.empty());
 }
 
@@ -158,16 +152,16 @@ TEST(VarCompensator, Data) {
   const VarCompensator svc(d, *var_kind(d));
   EXPECT_EQ(svc.kind, VarKind::svc);
   EXPECT_EQ(svc.name, "SVC7");
-  EXPECT_DOUBLE_EQ(svc.qcap(0.9), 81);
-  EXPECT_DOUBLE_EQ(svc.qabs(0.9), 40.5);
-  EXPECT_DOUBLE_EQ(svc.droop_voltage(-50), 1.015);  // the capacitive rating scales both sides
+  EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmax, 81);
+  EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmin, -40.5);
+  EXPECT_DOUBLE_EQ(svc.droop() * 50, 0.015);  // the capacitive rating scales both sides
   d.setType("PQbus");
   EXPECT_FALSE(var_kind(d));
 
   Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
   slack.extra["derType"] = "statcom";
   slack.Id = 3;
-  regulate(grid, newton_raphson::solver(1e-6));
+  grid.regulate();
   EXPECT_EQ(grid.warnings,
             std::vector<std::string>{
                 "SVC3 : un STATCOM ou un SVC ne peut pas être le bus balancier (ignoré)"});

@@ -114,7 +114,7 @@ TEST(Dfig, ReactiveRange) {
   for (const auto& [data, Pgen, v, Qmin, Qmax] : cases) {
     Dipole& dipole = turbine(network, data, Pgen);
     dipole.extra["dfSn"] = 10.0;
-    const Range range = q_limits(dipole, v);
+    const ReactiveRange range = q_limits(dipole, v, Pgen);
     EXPECT_NEAR(range.Qmin, Qmin, 1e-3);
     EXPECT_NEAR(range.Qmax, Qmax, 1e-3);
   }

@@ -1,0 +1,159 @@
+#include "loadflow/stations.h"
+
+#include <algorithm>
+#include <map>
+
+#include "circuit/equipment.h"
+
+namespace capability {
+
+namespace {
+
+constexpr Complex j{0, 1};
+
+// Where the slack holds the voltage, a generator gives what the request asks for and it can.
+void limit_request(LoadFlow& flow, Capability& generator) {
+  if (generator.d.kind() == Kind::SlackBus) return;
+  Injection& injection = *flow.regulated(generator.d);
+  const double Qgen = injection.generated.imag();
+  const double v = flow.voltage(injection.node);
+  const double output = generator.limits(v, injection.generated.real()).within(Qgen);
+  injection.generated.imag(output);
+  generator.limit = Qgen > output ? 1 : Qgen < output ? -1 : 0;
+}
+
+}  // namespace
+
+Station::Station(LoadFlow& flow, int node, const std::vector<Capability*>& generators)
+    : flow_(&flow), node_(node) {
+  for (Capability* generator : generators) {
+    Injection* injection = flow.regulated(generator->d);
+    members_.push_back({generator, injection, injection->generated.imag()});
+  }
+  vset_ = *members_.front().injection->V;
+  see(flow.voltage(node));
+}
+
+void Station::see(double v) {
+  above = v - vset_ / flow_->network.Ubase;
+  range = {};
+  for (const Member& member : members_) {
+    const ReactiveRange own = member.limits(v);
+    range.Qmin += own.Qmin;
+    range.Qmax += own.Qmax;
+  }
+}
+
+void Station::configure() {
+  const double v = flow_->voltage(node_);
+  for (const Member& member : members_) {
+    Injection& injection = *member.injection;
+    injection.generated.imag(0);
+    injection.following = {};
+    injection.V = vset_;
+    if (limit == 0) continue;
+    injection.V.reset();
+    const auto output = [&](double voltage) {
+      return limit > 0 ? member.limits(voltage).Qmax : member.limits(voltage).Qmin;
+    };
+    // A smooth limit follows its tangent.
+    constexpr double step = 1e-5;
+    const double slope = member.generator->mode == LimitMode::curve
+                             ? (output(v + step) - output(v - step)) / (2 * step)
+                             : 0;
+    injection.following = {.constant = j * (output(v) - slope * v), .by_voltage = j * slope};
+  }
+}
+
+bool Station::read(bool closing) {
+  constexpr double tolerance = 1e-6;  // Mvar
+  const double v = flow_->voltage(node_);
+  see(v);
+  if (limit == 0) {
+    q = flow_->balance(node_).imag();
+    return true;
+  }
+  q = 0;
+  bool settled = true;
+  for (const Member& member : members_) {
+    const double output = member.injection->following.at(v).imag();
+    const ReactiveRange own = member.limits(v);
+    const double left = limit > 0 ? own.Qmax - output : output - own.Qmin;
+    settled = settled && (closing ? left : -std::abs(left)) >= -tolerance;
+    q += output;
+  }
+  return settled;
+}
+
+void Station::share() {
+  for (const Member& member : members_) member.generator->limit = limit;
+  if (limit != 0) return;
+  // Each gives what the request asks for, the first the rest, as far as the limits let them.
+  const double v = flow_->voltage(node_);
+  double rest = q;
+  const auto give = [&](const Member& member, double more) {
+    constexpr double tolerance = 1e-6;  // Mvar
+    const ReactiveRange limits = member.limits(v);
+    const double present = member.injection->generated.imag();
+    const double beyond = present + more - limits.within(present + more);
+    member.injection->generated.imag(present + more - beyond);
+    member.generator->limit = beyond > tolerance ? 1 : beyond < -tolerance ? -1 : 0;
+    rest -= more - beyond;
+  };
+  for (std::size_t k = 1; k < members_.size(); ++k) give(members_[k], members_[k].Qgen);
+  for (const Member& member : members_) give(member, rest);
+}
+
+Generators::Generators(LoadFlow& flow) : flow_(flow) {
+  for (Dipole* dipole : flow.network.networkComponents) {
+    if (dipole->holdsVoltage() && !equipment::var_kind(*dipole)) generators_.emplace_back(*dipole);
+  }
+  std::map<int, std::vector<Capability*>> by_node;
+  for (Capability& generator : generators_) {
+    if (const auto node = generator.d.getBusIndex()) by_node[*node].push_back(&generator);
+  }
+  for (const auto& [node, together] : by_node) {
+    if (std::ranges::none_of(together, &Capability::has_limits)) continue;
+    const bool beside_slack = std::ranges::any_of(together, [](const Capability* generator) {
+      return generator->d.kind() == Kind::SlackBus;
+    });
+    if (beside_slack) {
+      for (Capability* generator : together) limit_request(flow, *generator);
+    } else {
+      stations_.emplace_back(flow, node, together);
+    }
+  }
+}
+
+std::vector<LimitedRegulator*> Generators::regulators() {
+  std::vector<LimitedRegulator*> all;
+  for (Station& station : stations_) all.push_back(&station);
+  return all;
+}
+
+bool Generators::run() {
+  constexpr int patience = 10, most_runs = 20;  // the limits of some generators move in steps
+  for (Station& station : stations_) station.configure();
+  for (int runs = 1;; ++runs) {
+    if (!flow_.run()) return false;
+    bool settled = true;
+    for (Station& station : stations_) {
+      if (station.read(runs > patience)) continue;
+      station.configure();
+      settled = false;
+    }
+    if (settled || runs == most_runs) return true;
+  }
+}
+
+void Generators::share() {
+  for (Station& station : stations_) station.share();
+}
+
+void Generators::report() {
+  for (const Capability& generator : generators_) {
+    if (generator.has_limits()) capability::report(generator);
+  }
+}
+
+}  // namespace capability
