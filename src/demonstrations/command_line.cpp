@@ -17,6 +17,7 @@ namespace {
 
 const OrderedMap<std::string, void (*)(const std::string& plots)> demonstrations = {
     {"static", demo_static},
+    {"dynamic", demo_dynamic},
     {"emt", demo_emt},
 };
 

@@ -1,6 +1,5 @@
 #include "der/dynamics/emt.h"
 
-#include <algorithm>
 #include <numeric>
 
 #include "base/numbers.h"
@@ -8,6 +7,7 @@
 #include "demonstrations/demonstrations.h"
 #include "demonstrations/figure.h"
 #include "demonstrations/output.h"
+#include "demonstrations/window.h"
 
 namespace {
 
@@ -22,20 +22,13 @@ const der::EmtScenario scenario = {
     .grid_f = {{50, {{0.45, 50.5}}}},
 };
 
-// The mean between two moments, both left out.
-double mean_between(const Series& x, const Series& t, double t0, double t1) {
-  const auto first = x.begin() + (std::upper_bound(t.begin(), t.end(), t0) - t.begin());
-  const auto end = x.begin() + (std::lower_bound(t.begin(), t.end(), t1) - t.begin());
-  return std::accumulate(first, end, 0.0) / static_cast<double>(end - first);
-}
-
 void print_run(const std::string& loop, const EmtRecord& record) {
   const Series& t = record.t;
   const double last = std::accumulate(record.f_pll.end() - 100, record.f_pll.end(), 0.0) / 100;
   print(texts::format(
       "  PLL %s : P établi %s kW ; creux monophasé 50 % : ondulation de P %s kW (100 Hz), de f_PLL "
       "%s Hz ; échelon 50 → 50,5 Hz suivi : %s Hz",
-      {loop, fixed(mean_between(record.p, t, 0.2, 0.3) / 1000, 2),
+      {loop, fixed(Window(t, 0.2, 0.3).mean(record.p) / 1000, 2),
        fixed(der::ripple(record.p, t, 0.33, 0.4) / 1000, 1),
        fixed(der::ripple(record.f_pll, t, 0.33, 0.4), 2), fixed(last, 3)}));
 }

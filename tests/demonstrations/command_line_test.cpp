@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <sstream>
@@ -107,6 +109,28 @@ TEST(DerCommand, RefusesWhatItDoesNotKnow) {
     EXPECT_EQ(help.status, 0);
     EXPECT_TRUE(
         help.output.starts_with("Démonstrations et exécution d'une étude JSON.\n\n    der"));
+  }
+}
+
+TEST(DerCommand, ShowsItsDemonstrations) {
+  struct Case {
+    std::string name;
+    int lines;
+    std::string holds;  // published or from the textbook
+    std::string figure;
+  };
+  const Case cases[] = {
+      {"static", 8, "pertes = 202.68 kW", "statique_qsts.png"},
+      {"dynamic", 5, "= 195 ms\n", "dynamique_microreseau.png"},
+      {"emt", 3, "P établi 100.00 kW", "emt_onduleur.png"},
+  };
+  for (const Case& c : cases) {
+    const Folder folder;
+    const Outcome shown = run({"demo", c.name, "--plots=" + (folder / "new")});
+    EXPECT_EQ(shown.status, 0) << shown.errors;
+    EXPECT_EQ(std::count(shown.output.begin(), shown.output.end(), '\n'), c.lines) << shown.output;
+    EXPECT_NE(shown.output.find(c.holds), std::string::npos) << shown.output;
+    EXPECT_TRUE(std::filesystem::exists((folder / "new/") + c.figure));
   }
 }
 

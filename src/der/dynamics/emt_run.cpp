@@ -42,12 +42,12 @@ void require_valid(const EMTInverter& inverter, const EmtScenario& scenario) {
 
 void require_bounded(const EmtCircuit& circuit, const EmtControl& control, double t) {
   constexpr double highest_pu = 100;
-  if (control.v_pu() <= highest_pu && is_finite(control.i_ref) && std::isfinite(control.w) &&
-      is_finite(circuit.i) && std::isfinite(circuit.vdc)) {
+  const bool has_voltages = control.v_pu() <= highest_pu && circuit.vdc >= 0;
+  if (has_voltages && std::isfinite(circuit.vdc) && std::isfinite(control.w) &&
+      is_finite(circuit.i) && is_finite(control.i_ref)) {
     return;
   }
-  throw Error(ErrorKind::runtime, "RuntimeError",
-              "divergence numérique à t = " + numbers::fixed(t, 4) + " s");
+  throw runtime_error("divergence numérique à t = " + numbers::fixed(t, 4) + " s");
 }
 
 void record(EmtRecord& record, double t, const EmtCircuit& circuit, const EmtControl& control) {
