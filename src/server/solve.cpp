@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/ordered_map.h"
 #include "base/texts.h"
+#include "bridge/metering/ami.h"
 #include "bridge/studies/flisr.h"
 #include "bridge/studies/json_study.h"
 #include "loadflow/fast_decoupled.h"
@@ -72,7 +73,7 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"ivvc", {.shows_buses = true, .moves_taps = true}},
     {"vpp", {.shows_buses = true}},
     {"microgridTest", {}},
-    {"ami", {}},
+    {"ami", {.run = drawn_study<solve_ami>}},
     {"study", {.run = json_study, .on_drawing = false}},
     {"emt", {.run = json_study, .on_drawing = false}},
     {"sizing", {.run = json_study, .on_drawing = false}},

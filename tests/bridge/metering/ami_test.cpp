@@ -1,0 +1,160 @@
+#include "bridge/metering/ami.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "base/error.h"
+#include "bridge/metering/detection.h"
+#include "bridge/metering/random.h"
+#include "drawing.h"
+
+namespace {
+
+using ami::Settings;
+
+// A substation, a line of 20 kV and a village of 0.2 MW at its end.
+struct Village {
+  Drawing drawing;
+  int load = 0;
+
+  explicit Village(const std::string& data = "<customers>100</customers>") {
+    drawing.header("grid-voltage", "20000").header("ami-interval", "60");
+    drawing.add("SlackBus", "<V>20</V>", "S", "N");
+    drawing.add("Impedance", "<R_X>[2, 1]</R_X>", "S", "V");
+    load = drawing.add("PQbus", "<Pload>0.2</Pload><Qload>0.05</Qload>" + data, "V", "N");
+  }
+
+  /// The study's section; the network stays for its tags.
+  std::string run() {
+    const Request request(drawing.text());
+    network.emplace();
+    network->networkNeutralPortId = extractNetworkNeutralPortId(request);
+    network->Ubase = 20;
+    create_network(*network, request);
+    return solve_ami(*network, request);
+  }
+
+  std::string refusal() {
+    try {
+      run();
+    } catch (const Error& error) {
+      return error.what();
+    }
+    return "";
+  }
+
+  std::optional<Network> network;
+};
+
+double kpi(const std::string& section, const std::string& name) {
+  const std::string tag = "<kpi name=\"" + name + "\">";
+  const std::size_t place = section.find(tag);
+  EXPECT_NE(place, std::string::npos) << name;
+  return std::stod(section.substr(place + tag.size()));
+}
+
+TEST(Random, NormalNumbersHaveTheirMeanAndDeviation) {
+  Random random(1, 2);
+  double sum = 0, squares = 0;
+  constexpr int count = 100000;
+  for (int k = 0; k < count; ++k) {
+    const double x = random.normal(3, 2);
+    sum += x;
+    squares += (x - 3) * (x - 3);
+  }
+  EXPECT_NEAR(sum / count, 3, 0.03);
+  EXPECT_NEAR(std::sqrt(squares / count), 2, 0.03);
+  EXPECT_EQ(Random(1, 2).uniform(), Random(1, 2).uniform());
+  EXPECT_NE(Random(1, 2).uniform(), Random(1, 3).uniform());
+}
+
+TEST(Upsample, GoesStraightBetweenValuesAndWrapsRound) {
+  EXPECT_EQ(ami::upsample({0, 4}, 2, 1, 6), (Series{0, 2, 4, 2, 0, 2}));
+  EXPECT_EQ(ami::upsample({7}, 1, 0.25, 3), (Series{7, 7, 7}));
+}
+
+// Without theft, falls and errors the meters record everything: what is supplied is used or lost.
+TEST(Ami, EnergiesBalance) {
+  Village village;
+  for (const char* tag : {"ami-fraud-rate", "ami-honest-change", "ami-meter-error"}) {
+    village.drawing.header(tag, "0");
+  }
+  const std::string section = village.run();
+  const double used = kpi(section, "énergie consommée réelle (kWh)");
+  EXPECT_NEAR(used, 200 * 24 * 7, 0.1 * used);
+  EXPECT_NEAR(kpi(section, "énergie comptée (kWh)"), used, 1e-6 * used);
+  EXPECT_NEAR(kpi(section, "énergie fournie au réseau (kWh)"),
+              used + kpi(section, "pertes techniques (kWh)"), 1e-5 * used);
+  EXPECT_NEAR(kpi(section, "pertes non techniques (kWh)"), 0, 1e-5 * used);
+  EXPECT_EQ(section.find("<suspect"), std::string::npos);
+  EXPECT_EQ(section, village.run());
+  village.drawing.header("ami-seed", "2");
+  EXPECT_NE(section, village.run());
+}
+
+// An inverter held back by its rating gives less than it has; what it gives is what counts. A bus
+// with a negative load is a producer and no station.
+TEST(Ami, LocalProductionIsWhatTheUnitsGive) {
+  Village village("<customers>100</customers><amiFraud>0</amiFraud>");
+  village.drawing.add("PVbus", "<derType>pv</derType><Pgen>0.08</Pgen><Sn>0.05</Sn>", "V", "N");
+  village.drawing.add("PQbus", "<Pload>-0.03</Pload>", "V", "N");
+  village.drawing.header("ami-honest-change", "0").header("ami-meter-error", "0");
+  const std::string section = village.run();
+  EXPECT_EQ(kpi(section, "postes (concentrateurs)"), 1);
+  EXPECT_NEAR(kpi(section, "dont production locale (kWh)"), 80 * 24 * 7, 1);
+  EXPECT_NEAR(kpi(section, "pertes non techniques (%)"), 0, 1e-3);
+}
+
+TEST(Ami, FindsThieves) {
+  Village village("<customers>400</customers><amiFraud>0.1</amiFraud>");
+  const std::string section = village.run();
+  EXPECT_EQ(kpi(section, "clients fraudeurs (simulés)"), 40);
+  EXPECT_EQ(kpi(section, "postes au bilan anormal"), 1);
+  EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"), 60);
+  EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"),
+            kpi(section, "détection par la baisse : rappel (%)"));
+  const Dipole& load = *village.network->networkComponents[2];
+  EXPECT_EQ(load.out_tags.at("ami-customers").number(), 400);
+  EXPECT_GT(load.out_tags.at("ami-gap").number(), 3);
+  EXPECT_TRUE(village.network->warnings.empty());
+}
+
+// When theft starts on the first day there is nothing to compare with, and nobody is accused.
+TEST(Ami, AccusesNobodyWithoutAReference) {
+  Village village("");
+  village.drawing.header("ami-fraud-start", "0").header("ami-days", "2");
+  const std::string section = village.run();
+  EXPECT_EQ(section.find("<suspect"), std::string::npos);
+  EXPECT_EQ(kpi(section, "détection par la baisse : précision (%)"), 0);
+  EXPECT_EQ(village.network->warnings,
+            std::vector<std::string>{"nombre de clients non renseigné pour certaines charges : 1 "
+                                     "client pour 2 kW"});
+}
+
+TEST(Ami, RefusesWhatItCannotStudy) {
+  struct Case {
+    const char *tag, *value, *message;
+  };
+  for (const Case& c :
+       {Case{"ami-days", "1", "durée de l'étude AMI : 2 à 31 jours"},
+        {"ami-days", "32", "durée de l'étude AMI : 2 à 31 jours"},
+        {"ami-tech", "plc", "technologie de télérelève inconnue : g3plc ou cellular"},
+        {"time-step", "0", "time-step doit être positif"}}) {
+    Village village;
+    village.drawing.header(c.tag, c.value);
+    EXPECT_EQ(village.refusal(), c.message);
+  }
+  EXPECT_EQ(Village("<customers>1e12</customers>").refusal(),
+            "PQbus3 : nombre de clients trop grand");
+  EXPECT_NE(Village("<customers>1e8</customers>").refusal().find("étude trop grande"),
+            std::string::npos);
+  Village empty;
+  Drawing none;
+  none.header("grid-voltage", "20000").add("SlackBus", "<V>20</V>", "S", "N");
+  empty.drawing = none;
+  EXPECT_EQ(empty.refusal(), "aucune charge (bus PQ) : rien à télérelever");
+}
+
+}  // namespace
