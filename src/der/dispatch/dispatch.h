@@ -73,17 +73,18 @@ struct Demand {
 struct EVFleet {
   std::string name;
   int n = 10;
-  double e_kwh = 50;        ///< of one vehicle
-  double p_kw = 7.4;        ///< of one vehicle
-  double arrival_h = 18;    ///< hour of the day
-  double departure_h = 7;   ///< hour of the day, the next one when it is not after the arrival
-  double soc_arr = 0.3;     ///< on arrival
-  double soc_dep = 0.9;     ///< wanted at departure
-  std::string mode = "v1g"; /**< "uncontrolled": full power from arrival on; "v2g": the plan also
-                                 discharges; anything else: the plan charges */
-  double eta = 0.92;        ///< of charging, and of discharging
-  double soc_min = 0.2;     ///< lowest while plugged in, unless they arrive with less
-  double deg_cost = 40;     ///< wear, F for each kWh discharged
+  double e_kwh = 50;       ///< of one vehicle
+  double p_kw = 7.4;       ///< of one vehicle
+  double arrival_h = 18;   ///< hour of the day
+  double departure_h = 7;  ///< hour of the day, the next one when it is not after the arrival
+  double soc_arr = 0.3;    ///< on arrival
+  double soc_dep = 0.9;    ///< wanted at departure
+  /// "uncontrolled": full power from arrival on; "v2g": the plan charges and discharges them;
+  /// anything else: it charges them.
+  std::string mode = "v1g";
+  double eta = 0.92;     ///< of charging, and of discharging
+  double soc_min = 0.2;  ///< lowest while plugged in, unless they arrive with less
+  double deg_cost = 40;  ///< wear, F for each kWh discharged
 };
 
 /// What there is, what is asked of it, and at which prices. A single value of a programme, request

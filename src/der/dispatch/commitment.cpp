@@ -1,0 +1,59 @@
+#include <algorithm>
+
+#include "der/dispatch/programme.h"
+
+namespace der::dispatch {
+namespace {
+
+using milp::Indices;
+
+/// A set that started in the last `min_up` steps runs, and one that ran `min_down` steps ago has
+/// not started since. Starts are counted from the first step on, so that a row needs no more
+/// entries for a longer time.
+void add_minimum_times(Programme& m, const Genset& genset, const Indices& u, const Indices& s) {
+  if (genset.min_up <= 1 && genset.min_down <= 1) return;
+  const Indices count = m.model.var("starts_" + genset.name, m.T + 1);  // before each step
+  m.model.ub[count[0]] = 0;
+  m.model.add({{later(count)}, {earlier(count), -1.0}, {s, -1.0}}, milp::Bounds::equal(0.0));
+  if (genset.min_up > 1) {
+    Indices before;
+    for (int t = 0; t < m.T; ++t) before.push_back(count[std::max(0, t + 1 - genset.min_up)]);
+    m.model.add({{later(count)}, {before, -1.0}, {u, -1.0}}, {.hi = 0.0});
+  }
+  if (genset.min_down > 1 && m.T > 1) {
+    const int steps = std::min(genset.min_down, m.T - 1);
+    m.model.add(
+        {{later(count, steps + 1)}, {earlier(later(count), steps), -1.0}, {earlier(u, steps)}},
+        {.hi = 1.0});
+  }
+}
+
+}  // namespace
+
+void add_gensets(Programme& m) {
+  for (std::size_t k = 0; k < m.problem.gensets.size(); ++k) {
+    const Genset& genset = m.problem.gensets[k];
+    const double p_rated = genset.p_rated;
+    const double fuel_price = genset.fuel_price + m.problem.carbon_price * genset.co2_kg_per_l;
+    const double running_hour = fuel_price * genset.f0 * p_rated + genset.om_per_hour;
+    auto& values = m.schedule.gensets[k];
+    const Indices p = m.block("p_" + genset.name,
+                              {.ub = p_rated, .cost = fuel_price * genset.f1 * m.dt}, values.p);
+    const Indices u =
+        m.block("u_" + genset.name, {.binary = true, .cost = running_hour * m.dt}, values.u);
+    const Indices s = m.block("s_" + genset.name, {.ub = 1.0, .cost = genset.start_cost}, values.s);
+    m.model.add({{p}, {u, -p_rated}}, {.hi = 0.0});
+    m.model.add({{p}, {u, -genset.p_min_pu * p_rated}}, {.lo = 0.0});
+    m.model.add({{s[0]}, {u[0], -1.0}}, {.lo = genset.initial_on ? -1.0 : 0.0});
+    m.model.add({{later(s)}, {later(u), -1.0}, {earlier(u)}}, {.lo = 0.0});
+    add_minimum_times(m, genset, u, s);
+    if (const double ramp = genset.ramp_kw_per_h.value_or(0) * m.dt; ramp != 0) {
+      m.model.add({{later(p)}, {earlier(p), -1.0}}, {.lo = -ramp, .hi = ramp});
+    }
+    m.balance.push_back({p, 1});
+    m.reserve.push_back({u, p_rated});
+    m.reserve.push_back({p, -1});
+  }
+}
+
+}  // namespace der::dispatch

@@ -1,0 +1,43 @@
+#include "der/dispatch/programme.h"
+
+namespace der::dispatch {
+namespace {
+
+Series share_of(const Series& load, double fraction) {
+  Series result = load;
+  for (double& power : result) power *= fraction;
+  return result;
+}
+
+}  // namespace
+
+void add_flexibility(Programme& m) {
+  const Demand& demand = m.problem.demand;
+  Schedule& s = m.schedule;
+  const milp::Indices shed =
+      m.block("shed", {.ub = m.flexible, .cost = demand.voll * m.dt}, s.shed);
+  m.balance.push_back({shed, 1});
+  if (demand.curtail_max_frac > 0) {
+    const Series most = share_of(m.flexible, demand.curtail_max_frac);
+    m.balance.push_back(
+        {m.block("curtail", {.ub = most, .cost = demand.curtail_cost * m.dt}, s.curtail), 1});
+  }
+  if (demand.shift_max_frac > 0) {
+    const Series most = share_of(m.flexible, demand.shift_max_frac);
+    const milp::Indices down =
+        m.block("shift_down", {.ub = most, .cost = demand.shift_cost * m.dt}, s.shift_down);
+    const milp::Indices up = m.block("shift_up", {.ub = most}, s.shift_up);
+    // All that moves away comes back within the horizon.
+    std::vector<milp::Coefficient> row;
+    for (int t = 0; t < m.T; ++t) {
+      row.push_back({down[t], 1});
+      row.push_back({up[t], -1});
+    }
+    m.model.add_row(row, 0, 0);
+    m.model.add({{down}, {shed}}, {.hi = m.flexible});
+    m.balance.push_back({down, 1});
+    m.balance.push_back({up, -1});
+  }
+}
+
+}  // namespace der::dispatch

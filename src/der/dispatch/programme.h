@@ -1,0 +1,96 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "der/dispatch/dispatch.h"
+#include "der/milp/model.h"
+
+/// The plan as a mixed-integer linear programme, section by section.
+namespace der::dispatch {
+
+/// Columns, one for each step, with what they count for in the rows of all steps.
+struct Share {
+  milp::Indices columns;
+  double coefficient;
+};
+
+struct Programme {
+  explicit Programme(const DispatchProblem& the_problem);
+  Programme(const Programme&) = delete;
+  Programme& operator=(const Programme&) = delete;
+
+  /// A block of columns, one for each step.
+  milp::Indices block(const std::string& name, const milp::Columns& columns);
+  /// The same, for a quantity whose values the schedule is to hold.
+  milp::Indices block(const std::string& name, const milp::Columns& columns, Series& values);
+  milp::Indices block(const std::string& name) const { return model.vars.at(name); }
+
+  struct Quantity {
+    std::string name;
+    milp::Indices columns;
+    Series* values;  ///< in the schedule
+  };
+
+  const DispatchProblem& problem;  ///< as `prepared` returns it
+  const int T;
+  const double dt;
+  Schedule schedule;  ///< the load, until there is a solution
+  Series flexible;    ///< the load as far as it can give way: where it feeds in, it can't
+
+  milp::Model model{"dispatch"};
+  std::vector<Share> balance;  ///< supplies with 1 and draws with -1, which add up to the load
+  std::vector<Share> reserve;  ///< what units could give on top, at once
+  std::vector<Quantity> quantities;  ///< in the order of the result's series
+};
+
+/// The problem with a value for every step in each series, and names that differ. Throws a
+/// ValueError for what cannot be used.
+DispatchProblem prepared(DispatchProblem problem, bool same_names);
+
+/// Columns without those of the first or of the last steps, to link each step with one before.
+inline milp::Indices later(const milp::Indices& columns, int steps = 1) {
+  return {columns.begin() + steps, columns.end()};
+}
+inline milp::Indices earlier(const milp::Indices& columns, int steps = 1) {
+  return {columns.begin(), columns.end() - steps};
+}
+
+/// What a bought kWh costs at a step, with its CO2.
+double purchase_price(const DispatchProblem& problem, int t);
+
+// The sections of the programme.
+void add_gensets(Programme& programme);
+void add_storages(Programme& programme);
+void add_grid(Programme& programme);
+void add_ev_fleets(Programme& programme);
+void add_flexibility(Programme& programme);
+void add_exchange_programme(Programme& programme);
+void add_demand_response(Programme& programme);
+void add_reserve_market(Programme& programme);
+
+/// Energy in a store, kWh at the end of each step, and the power at the same steps.
+struct Store {
+  const milp::Indices& energy;
+  const milp::Indices& charge;
+  const milp::Indices& discharge;
+  double eta_ch, eta_dis;
+  double e0;  ///< before the first step
+};
+
+/// Energy is what was there and came in, less what went out.
+void add_energy_rows(Programme& programme, const Store& store);
+
+/// What a battery keeps ready beside its schedule it must be able to give for a whole step.
+void add_battery_reserve(Programme& programme, const Storage& storage, const milp::Indices& ready);
+
+/// The least-cost point, at which no battery charges and discharges in one step and the site does
+/// not buy and sell in one.
+milp::Solution least_cost(Programme& programme, const DispatchOptions& options);
+
+// What is told of a schedule.
+SeriesByName series_of(const Programme& programme);
+Indicators breakdown_of(const DispatchProblem& problem, const Schedule& schedule);
+Indicators indicators_of(const DispatchProblem& problem, const Schedule& schedule, double cost);
+
+}  // namespace der::dispatch

@@ -1,0 +1,74 @@
+#include "plans.h"
+
+namespace {
+
+using namespace der::dispatch;
+
+// 8.145 L/h for running and 12.3 L/h for 50 kW at 800 F, 500 F/h to maintain, 1000 F for a start.
+TEST(Commitment, PaysForFuelHoursAndStarts) {
+  DispatchProblem problem = site({50, 50, 50});
+  problem.gensets = {{.name = "DG", .p_rated = 100}};
+  DispatchResult result = solve_dispatch(problem);
+  EXPECT_EQ(result.status, "Optimal");
+  EXPECT_NEAR(result.cost, 3 * (20.445 * 800 + 500) + 1000, 1e-3);
+  EXPECT_NEAR(value(result.breakdown, "carburant DG"), 3 * 20.445 * 800, 1e-3);
+  EXPECT_NEAR(value(result.breakdown, "E&M DG"), 1500, 1e-3);
+  EXPECT_NEAR(value(result.breakdown, "démarrages DG"), 1000, 1e-9);
+
+  problem.dt_h = 0.5;  // a start costs the same
+  problem.carbon_price = 10;
+  problem.gensets[0].initial_on = false;
+  result = solve_dispatch(problem);
+  EXPECT_NEAR(result.cost, 1.5 * (20.445 * 826.8 + 500) + 1000, 1e-3);
+  problem.gensets[0].initial_on = true;
+  EXPECT_NEAR(solve_dispatch(problem).cost, result.cost - 1000, 1e-3);
+}
+
+// An idle hour costs more than a start, and a shed one far more than both.
+TEST(Commitment, KeepsMinimumTimes) {
+  struct Case {
+    Series load;
+    int min_up, min_down;
+    Series u;
+  };
+  const Case cases[] = {
+      {{50, 0, 0, 50}, 1, 1, {1, 0, 0, 1}},
+      {{50, 0, 0, 50}, 1, 2, {1, 0, 0, 1}},
+      {{50, 0, 0, 50}, 1, 3, {1, 1, 1, 1}},
+      {{50, 0, 0, 0}, 3, 1, {1, 1, 1, 0}},
+      {{0, 0, 0, 50}, 3, 1, {0, 0, 0, 1}},
+      {{50, 0, 0, 0, 50}, 2, 3, {1, 1, 1, 1, 1}},
+      {{50, 0, 50}, 1, 3, {1, 1, 1}},  // the horizon is no longer than the time
+      {{50, 0, 50}, 1, 1000, {1, 1, 1}},
+      {{50, 0, 0}, 2000000000, 1, {1, 1, 1}},
+      {{50}, 2, 2, {1}},
+  };
+  for (const Case& c : cases) {
+    DispatchProblem problem = site(c.load);
+    problem.gensets = {
+        {.name = "DG", .p_rated = 100, .p_min_pu = 0, .min_up = c.min_up, .min_down = c.min_down}};
+    SCOPED_TRACE(testing::PrintToString(c.load) + " " + std::to_string(c.min_down));
+    expect_near(solve_dispatch(problem).series.at("u_DG"), c.u);
+  }
+}
+
+TEST(Commitment, KeepsItsRampAndReserve) {
+  DispatchProblem problem = site({50, 100});
+  problem.gensets = {{.name = "DG", .p_rated = 100, .ramp_kw_per_h = 40}};
+  problem.dt_h = 0.5;
+  expect_near(solve_dispatch(problem).schedule.shed, {0, 30});
+  problem.gensets[0].ramp_kw_per_h = 0;  // no limit
+  expect_near(solve_dispatch(problem).schedule.shed, {0, 0});
+
+  // A tenth of the load and a fifth of the sun that could be taken are held ready.
+  problem = {.demand = {.load = {50}}, .gensets = {{.name = "DG", .p_rated = 52}}};
+  expect_near(solve_dispatch(problem).schedule.shed, {3});
+  problem.renewables = {{.name = "PV", .p_avail = {20}}};
+  expect_near(solve_dispatch(problem).schedule.gensets[0].p, {30});
+  problem.renewables[0].p_avail = {100};
+  problem.gensets[0].p_min_pu = 0.6;  // at most 27 kW beside 25 kW of reserve: it can't run
+  EXPECT_EQ(refusal(problem),
+            "InfeasibleError: dispatch : pas de solution (contraintes incompatibles)");
+}
+
+}  // namespace
