@@ -1,6 +1,7 @@
 #include "der/studies/api.h"
 
 #include "base/error.h"
+#include "der/studies/dispatch.h"
 #include "der/studies/emt.h"
 #include "der/studies/feeder_studies.h"
 
@@ -16,7 +17,7 @@ const OrderedMap<std::string, Study> kinds = {
     {"hosting_capacity", studies::hosting_capacity},
     {"rms", nullptr},
     {"emt", studies::emt},
-    {"dispatch", nullptr},
+    {"dispatch", studies::dispatch},
     {"opf", nullptr},
     {"sizing", nullptr},
 };
