@@ -82,6 +82,8 @@ struct SolveOptions {
   bool relaxed = false;  ///< integer columns may take any value within their bounds
   bool verbose = false;
   const Series* start = nullptr;  ///< a point to begin with, as in `Solution::x`
+  /// A point whose integers, rounded, stay as they are while everything else moves.
+  const Series* held = nullptr;
 };
 
 struct Solution {

@@ -36,7 +36,7 @@ std::string in_words(HighsInt status) {
     case kHighsModelStatusUnboundedOrInfeasible:
       return "contraintes incompatibles ou coût non borné";
     case kHighsModelStatusTimeLimit:
-      return "durée maximale atteinte";
+      return out_of_time;
     case kHighsModelStatusIterationLimit:
     case kHighsModelStatusSolutionLimit:
       return "nombre maximal d'itérations atteint";
@@ -88,7 +88,8 @@ struct Solver::Programme {
   void set(const SolveOptions& options) const {
     require(Highs_setBoolOptionValue(highs, "output_flag", options.verbose), "output_flag");
     require(Highs_setIntOptionValue(highs, "threads", 1), "threads");
-    require(Highs_setBoolOptionValue(highs, "solve_relaxation", options.relaxed), "relaxation");
+    require(Highs_setBoolOptionValue(highs, "solve_relaxation", options.relaxed || options.held),
+            "relaxation");
     require(Highs_setDoubleOptionValue(highs, "mip_rel_gap", options.mip_rel_gap), "mip_rel_gap");
     require(Highs_setDoubleOptionValue(highs, "time_limit", time_for_solve(options.time_limit)),
             "time_limit");
@@ -97,6 +98,7 @@ struct Solver::Programme {
   void pass_columns() {
     if (model.columns() == 0) throw value_error(model.name + " : aucune variable");
     require_finite(model.cost, "coût", model.name);
+    require_finite({model.constant}, "coût", model.name);
     require_bounds(model.lb, model.ub, "borne", model.name);
     const std::vector<HighsInt> integrality(model.is_integer.begin(), model.is_integer.end());
     require(Highs_passMip(highs, model.columns(), 0, 0, kHighsMatrixFormatRowwise,
@@ -123,6 +125,19 @@ struct Solver::Programme {
     passed_rows = model.rows();
   }
 
+  // Holds the integer columns where the point has them, or lets them go without one.
+  void hold(const Series* point) {
+    if (!point && !holding) return;
+    holding = point != nullptr;
+    Series lb = model.lb;
+    Series ub = model.ub;
+    for (int column = 0; point && column < model.columns(); ++column) {
+      if (model.is_integer[column]) lb[column] = ub[column] = std::round((*point)[column]);
+    }
+    require(Highs_changeColsBoundsByRange(highs, 0, model.columns() - 1, lb.data(), ub.data()),
+            "bornes refusées");
+  }
+
   Solution solution(HighsInt status, const SolveOptions& options) const {
     Solution result;
     result.status = in_words(status);
@@ -130,7 +145,7 @@ struct Solver::Programme {
     result.n_cons = model.rows();
     result.n_int = model.integers();
     result.objective = info(highs, "objective_function_value") + model.constant;
-    if (result.n_int > 0 && !options.relaxed) result.gap = info(highs, "mip_gap");
+    if (result.n_int > 0 && !options.relaxed && !options.held) result.gap = info(highs, "mip_gap");
     for (const auto& [name, columns] : model.vars) {
       // An empty block begins where the next one does.
       result.first[name] = columns.empty() ? -1 : columns.front();
@@ -143,12 +158,14 @@ struct Solver::Programme {
     }
     result.x.resize(model.columns());
     require(Highs_getSolution(highs, result.x.data(), nullptr, nullptr, nullptr), "solution");
+    for (double& value : result.x) value += 0.0;  // -0.0 becomes 0.0
     return result;
   }
 
   const Model& model;
   void* highs;
   int passed_rows = 0;
+  bool holding = false;
 };
 
 Solver::Solver(const Model& model) : programme_(std::make_unique<Programme>(model)) {
@@ -162,6 +179,7 @@ Solution Solver::solve(const SolveOptions& options) {
   void* const highs = programme_->highs;
   programme_->pass_rows();
   programme_->set(options);
+  programme_->hold(options.held);
   if (options.start) {
     require(Highs_setSolution(highs, options.start->data(), nullptr, nullptr, nullptr),
             "point de départ refusé");

@@ -14,6 +14,9 @@ class InfeasibleError : public Error {
       : Error(ErrorKind::runtime, "InfeasibleError", text) {}
 };
 
+/// The status of a point that is the best one found in time.
+inline constexpr const char* out_of_time = "durée maximale atteinte";
+
 /// A model in the solver's memory, for several solves of which each begins where the last one
 /// ended. The model must outlive it; between two solves it may only get more rows.
 class Solver {

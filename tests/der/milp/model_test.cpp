@@ -107,6 +107,17 @@ TEST(Solver, GoesOnFromItsLastPointWithMoreRows) {
   EXPECT_NEAR(solver.solve().objective, -7, 1e-9);
 }
 
+TEST(Solver, HoldsIntegersForAWhile) {
+  Model model;
+  const Indices u = model.var("u", 1, {.ub = 3.0, .integer = true, .cost = 2.0});
+  const Indices x = model.var("x", 1, {.cost = 5.0});
+  model.add({{u}, {x}}, {.lo = 2.5});
+  Solver solver(model);
+  const Series point = {0.9999999, 7};
+  EXPECT_NEAR(solver.solve({.held = &point}).objective, 2 + 5 * 1.5, 1e-9);
+  EXPECT_NEAR(solver.solve().objective, 6, 1e-9);
+}
+
 // A knapsack that takes far longer than a second to prove: what is found by then is the answer.
 TEST(Solver, ReturnsItsBestPointInTime) {
   Model model;

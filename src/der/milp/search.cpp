@@ -1,0 +1,124 @@
+#include "der/milp/search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "base/deadline.h"
+#include "der/milp/solver.h"
+
+namespace der::milp {
+namespace {
+
+/// Solves easier programmes, whose least cost is at most that of the model. What their integers
+/// suggest makes a plan, and the plan is good enough when it costs no more either.
+class Search {
+ public:
+  Search(Model& model, const Hints& hints, const SolveOptions& options)
+      : model_(model),
+        hints_(hints),
+        options_(options),
+        deadline_(options.time_limit),
+        plans_(model) {}
+
+  Solution run() {
+    const Solution relaxed = solve_with_all_rows({.relaxed = true});
+    if (relaxed.n_int == 0) return relaxed;
+    take_bound(relaxed);
+    if (options_.start) plan(settled(*options_.start));
+    if (!is_proven()) plan(settled(relaxed.x));
+    if (!is_proven() && hints_.add_near) hints_.add_near(model_, relaxed.x);
+    if (!hints_.eased.empty()) improve(Integers::without_eased);
+    improve(Integers::all);
+    if (!best_) throw InfeasibleError(model_.name + " : pas de solution (" + out_of_time + ")");
+    best_->gap = gap();
+    best_->status = is_proven() || is_complete_ ? "Optimal" : out_of_time;
+    return std::move(*best_);
+  }
+
+ private:
+  enum class Integers { without_eased, all };
+
+  // The constant has no part in the gap.
+  double cost(const Solution& solution) const { return solution.objective - model_.constant; }
+
+  double gap() const {
+    constexpr double rounding = 1e-6;
+    const double missing = cost(*best_) - bound_;
+    return missing > rounding ? missing / std::abs(cost(*best_)) : 0;
+  }
+
+  bool is_proven() const {
+    constexpr double rounding = 1e-6;
+    return best_ && gap() <= options_.mip_rel_gap + rounding;
+  }
+
+  void take_bound(const Solution& solution) {
+    const double least = cost(solution) - solution.gap * std::abs(cost(solution));
+    bound_ = std::max(bound_, least);
+  }
+
+  Solution solve_with_all_rows(SolveOptions options) {
+    for (;;) {
+      options.time_limit = deadline_.seconds();
+      Solution solution = plans_.solve(options);
+      if (!hints_.add_broken || !hints_.add_broken(model_, solution.x)) return solution;
+    }
+  }
+
+  Series settled(Series x) const {
+    hints_.settle(x);
+    return x;
+  }
+
+  // Keeps the integers of a point, and finds the best for the rest.
+  void plan(const Series& x) {
+    try {
+      Solution found = solve_with_all_rows({.held = &x});
+      if (!best_ || found.objective < best_->objective) best_ = std::move(found);
+    } catch (const InfeasibleError&) {
+      // These integers don't go together.
+    }
+  }
+
+  // Solves again as long as the plan shows rows that were missing.
+  void improve(Integers integers) {
+    for (int rows = -1; !is_proven() && model_.rows() > rows && !deadline_.passed();) {
+      rows = model_.rows();
+      Model programme = model_;
+      if (integers == Integers::without_eased) {
+        for (const int column : hints_.eased) programme.is_integer[column] = false;
+      }
+      // The rest of the time is for the model's own integers, or for the plan.
+      const double share = integers == Integers::all ? 0.9 : 0.75;
+      try {
+        const Solution solution = programme.solve({.time_limit = share * deadline_.seconds(),
+                                                   .mip_rel_gap = options_.mip_rel_gap,
+                                                   .start = best_ ? &best_->x : nullptr});
+        take_bound(solution);
+        plan(integers == Integers::all ? solution.x : settled(solution.x));
+        if (!best_ && integers == Integers::all) best_ = solution;
+        is_complete_ = integers == Integers::all && solution.optimal() && model_.rows() == rows;
+      } catch (const InfeasibleError&) {
+        if (!best_ && integers == Integers::all) throw;
+      }
+    }
+  }
+
+  Model& model_;
+  const Hints& hints_;
+  const SolveOptions& options_;
+  const Deadline deadline_;
+  Solver plans_;
+  std::optional<Solution> best_;
+  double bound_ = -INF;       // no point costs less
+  bool is_complete_ = false;  // the whole model was solved
+};
+
+}  // namespace
+
+Solution search(Model& model, const Hints& hints, const SolveOptions& options) {
+  return Search(model, hints, options).run();
+}
+
+}  // namespace der::milp
