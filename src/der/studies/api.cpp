@@ -4,6 +4,8 @@
 #include "der/studies/dispatch.h"
 #include "der/studies/emt.h"
 #include "der/studies/feeder_studies.h"
+#include "der/studies/opf.h"
+#include "der/studies/sizing.h"
 
 namespace der::api {
 namespace {
@@ -18,8 +20,8 @@ const OrderedMap<std::string, Study> kinds = {
     {"rms", nullptr},
     {"emt", studies::emt},
     {"dispatch", studies::dispatch},
-    {"opf", nullptr},
-    {"sizing", nullptr},
+    {"opf", studies::opf},
+    {"sizing", studies::sizing},
 };
 
 std::string in_words(const json::Value& kind) {

@@ -69,6 +69,7 @@ void unless_null(const Entry& entry, Record& record) {
 template <auto member, class Record>
 void one_or_more(const Entry& entry, Record& record) {
   if (entry.value.number()) {
+    (record.*member).clear();  // of its default
     read(entry, (record.*member).emplace_back());
   } else {
     read(entry, record.*member);

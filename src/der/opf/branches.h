@@ -1,0 +1,30 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "der/feeder/topology.h"
+
+namespace der::opf {
+
+/// A line with its phases taken together: r times its squared current is the loss of all of them,
+/// where the squared current is that of a balanced line with the same power.
+struct Branch {
+  int i;  ///< bus at the side of the source
+  int j;
+  double r;  ///< ohm
+  double x;
+  std::string name;  ///< of the line or, without one, of its two buses
+
+  /// What a squared current costs is counted with this, so that it costs something also in a line
+  /// without resistance.
+  double charged_ohm() const { return std::max(r, std::abs(x) / 10); }
+};
+
+/// The lines, each behind the one that feeds it. Coupling between phases is left out. Throws a
+/// ValueError for a feeder with transformers or a line that would give off power.
+std::vector<Branch> branches_of(const Feeder& feeder, const Topology& topology);
+
+}  // namespace der::opf

@@ -1,0 +1,161 @@
+#include "der/opf/opf.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/texts.h"
+#include "der/opf/replay.h"
+#include "der/opf/schedule.h"
+
+namespace der {
+namespace {
+
+using milp::Solution;
+using opf::Indices;
+using opf::Programme;
+
+double sum(const Series& values) { return std::accumulate(values.begin(), values.end(), 0.0); }
+
+// From MW to kW, or likewise. What is below a milliwatt is rounding of the solver.
+double thousands(double value) { return std::round(value * 1e9) / 1e6; }
+
+Series thousands(const Solution& solution, const Indices& columns) {
+  Series values = solution.values(columns);
+  for (double& value : values) value = thousands(value);
+  return values;
+}
+
+void read_units(const Programme& programme, const Solution& solution, OPFResult& result) {
+  const auto read = [&](const opf::UnitColumns& columns, OPFResult::Unit& unit) {
+    unit.p = thousands(solution, columns.p);
+    unit.q = columns.q.empty() ? Series(unit.p.size()) : thousands(solution, columns.q);
+  };
+  for (const opf::UnitColumns& columns : programme.renewables) {
+    read(columns, result.renewables.emplace_back());
+  }
+  for (const opf::GensetColumns& columns : programme.gensets) {
+    OPFResult::Genset& set = result.gensets.emplace_back();
+    read(columns, set);
+    for (const double running : solution.values(columns.u)) set.u.push_back(running > 0.5);
+  }
+  for (const opf::StorageColumns& columns : programme.storages) {
+    OPFResult::Storage& battery = result.storages.emplace_back();
+    read(columns, battery);
+    battery.pc = thousands(solution, columns.pc);
+    battery.pd = thousands(solution, columns.pd);
+    battery.soc = thousands(solution, columns.soc);
+  }
+}
+
+void read_network(const Programme& programme, const Solution& solution, OPFResult& result) {
+  result.import_kw = thousands(solution, programme.import);
+  result.export_kw = thousands(solution, programme.exported);
+  result.q_source = thousands(solution, programme.q_source);
+  for (int step = 0; step < programme.steps.count; ++step) {
+    Complex load = 0;
+    double lowest_square = INF;
+    for (std::size_t bus = 0; bus < programme.V.size(); ++bus) {
+      load += programme.load(static_cast<int>(bus), step);
+      lowest_square = std::min(lowest_square, solution.x[programme.V[bus][step]]);
+    }
+    result.load_kw.push_back(thousands(load.real()));
+    result.v_min_lin.push_back(std::sqrt(lowest_square) / programme.kv);
+  }
+}
+
+// The largest difference to the losses of the load flow, in percent.
+double largest_gap(const Series& losses, const Series& exact) {
+  double largest = NAN;
+  for (std::size_t step = 0; step < exact.size(); ++step) {
+    const double gap = 100 * std::abs(losses[step] - exact[step]) / std::max(exact[step], 1e-6);
+    largest = std::fmax(largest, gap);
+  }
+  return largest;
+}
+
+Indicators indicators(const OPFResult& result, const opf::Schedule& schedule, double dt_h) {
+  double loss = 0;
+  double v_min = NAN;
+  double v_max = NAN;
+  for (std::size_t step = 0; step < result.loss_ac_kw.size(); ++step) {
+    if (!std::isnan(result.loss_ac_kw[step])) loss += result.loss_ac_kw[step];
+    v_min = std::fmin(v_min, result.v_min_ac[step]);
+    v_max = std::fmax(v_max, result.v_max_ac[step]);
+  }
+  return {
+      {"coût (F)", result.cost},
+      {"énergie achetée (kWh)", sum(result.import_kw) * dt_h},
+      {"pertes linéarisées (kWh)", sum(result.loss_lin_kw) * dt_h},
+      {"pertes AC (kWh)", loss * dt_h},
+      {"écart max pertes lin./AC (%)", largest_gap(result.loss_lin_kw, result.loss_ac_kw)},
+      {"écart max pertes DistFlow/AC (%)",
+       largest_gap(result.loss_quadratic_kw, result.loss_ac_kw)},
+      {"Vmin AC (pu)", v_min},
+      {"Vmax AC (pu)", v_max},
+      {"variables", schedule.solution.n_vars},
+      {"contraintes", schedule.solution.n_cons},
+      {"entières", schedule.solution.n_int},
+      {"itérations", schedule.solves},
+  };
+}
+
+}  // namespace
+
+OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
+  const Programme programme(problem);
+  opf::Schedule schedule = opf::find_schedule(programme, options);
+  OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
+  read_network(programme, schedule.solution, result);
+  read_units(programme, schedule.solution, result);
+  result.loss_lin_kw = std::move(schedule.loss_linear);
+  result.loss_quadratic_kw = std::move(schedule.loss_quadratic);
+  const Series unknown(problem.load_profile.size(), NAN);
+  opf::Replay replay{unknown, unknown, unknown};
+  if (options.validate) replay = opf::replay(problem, result);
+  result.loss_ac_kw = std::move(replay.loss_kw);
+  result.v_min_ac = std::move(replay.v_min);
+  result.v_max_ac = std::move(replay.v_max);
+  result.kpi = indicators(result, schedule, problem.dt_h);
+  return result;
+}
+
+SeriesByName OPFResult::series(const OPFProblem& problem) const {
+  // The first name keeps the units off "q_source".
+  std::vector<std::string> names = {"source"};
+  const auto add_names = [&](const auto& units, const char* kind) {
+    int number = 0;
+    for (const auto& unit : units) {
+      ++number;
+      names.push_back(unit.name.empty() ? kind + std::to_string(number) : unit.name);
+    }
+  };
+  add_names(problem.renewables, "REN");
+  add_names(problem.gensets, "DG");
+  add_names(problem.storages, "BESS");
+  names = texts::distinct(std::move(names));
+
+  SeriesByName series = {
+      {"load_kw", load_kw},   {"import", import_kw},     {"export", export_kw},
+      {"q_source", q_source}, {"loss_lin", loss_lin_kw}, {"loss_quadratic", loss_quadratic_kw},
+  };
+  auto name = names.begin();
+  for (std::size_t k = 0; k < renewables.size(); ++k) {
+    series["p_" + *++name] = renewables[k].p;
+    if (problem.renewables[k].reactive) series["q_" + *name] = renewables[k].q;
+  }
+  for (const Genset& set : gensets) {
+    series["p_" + *++name] = set.p;
+    series["q_" + *name] = set.q;
+    series["u_" + *name] = set.u;
+  }
+  for (const Storage& battery : storages) {
+    series["pc_" + *++name] = battery.pc;
+    series["pd_" + *name] = battery.pd;
+    series["soc_" + *name] = battery.soc;
+    series["q_" + *name] = battery.q;
+  }
+  return series;
+}
+
+}  // namespace der

@@ -1,0 +1,181 @@
+#include "der/opf/programme.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/error.h"
+
+namespace der::opf {
+namespace {
+
+using milp::Bounds;
+using milp::Model;
+using milp::Term;
+
+Steps steps_of(const OPFProblem& problem) {
+  if (problem.load_profile.empty()) throw value_error("load_profile vide");
+  if (!(problem.dt_h > 0)) throw value_error("dt_h doit être positif");
+  return {static_cast<int>(problem.load_profile.size()), problem.dt_h};
+}
+
+double source_kv(const OPFProblem& problem) {
+  const double kv = problem.feeder.buses.at(problem.feeder.source).kv_ll;
+  if (kv > 0) return kv;
+  throw value_error("noeud " + problem.feeder.source + " : kv doit être positif");
+}
+
+int bus_named(const Feeder& feeder, const std::string& name) {
+  if (const auto place = feeder.buses.place(name)) return static_cast<int>(*place);
+  throw key_error(name);
+}
+
+// One list of columns for each branch or bus.
+std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists, int steps,
+                               const milp::Columns& columns) {
+  const Indices all = model.var(name, static_cast<int>(lists) * steps, columns);
+  std::vector<Indices> block;
+  for (std::size_t k = 0; k < lists; ++k) {
+    block.emplace_back(all.begin() + k * steps, all.begin() + (k + 1) * steps);
+  }
+  return block;
+}
+
+}  // namespace
+
+Programme::Programme(const OPFProblem& the_problem)
+    : problem(the_problem),
+      topology(problem.feeder),
+      branches(branches_of(problem.feeder, topology)),
+      steps(steps_of(problem)),
+      kv(source_kv(problem)) {
+  add_up_loads();
+  add_network_columns();
+  add_units();
+  add_exchange();
+  add_balances();
+  add_voltages();
+  add_line_limits();
+}
+
+void Programme::add_up_loads() {
+  scaled_load.resize(topology.names.size());
+  fixed_load.resize(topology.names.size());
+  double highest = 0;
+  for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
+  // Loads count with their magnitudes: one that feeds the network adds to what may flow.
+  double total = 0;
+  for (const Load& load : problem.feeder.loads) {
+    Complex mva = 0;
+    for (const auto& [phase, kva] : load.s) mva += kva / 1000.0;
+    const int bus = bus_named(problem.feeder, load.bus);
+    (load.follows_load_factor ? scaled_load : fixed_load)[bus] += mva;
+    total += std::abs(mva) * (load.follows_load_factor ? highest : 1);
+  }
+  s_max = 1.5 * std::max(total, 0.001);
+  for (const OPFRenewable& source : problem.renewables) s_max += source.s_kva / 1000;
+  for (const OPFStorage& battery : problem.storages) s_max += battery.p_max / 1000;
+}
+
+void Programme::add_network_columns() {
+  const milp::Columns any{.lb = -INF};
+  P = add_block(model, "P", branches.size(), steps.count, any);
+  Q = add_block(model, "Q", branches.size(), steps.count, any);
+  L = add_block(model, "l", branches.size(), steps.count, {});
+  V = add_block(model, "v", topology.names.size(), steps.count,
+                {.lb = std::pow(problem.v_min * kv, 2), .ub = std::pow(problem.v_max * kv, 2)});
+}
+
+void Programme::add_units() {
+  const auto add = [&](const auto& units, const char* kind, auto& columns) {
+    for (const auto& unit : units) {
+      const std::string name = kind + std::to_string(columns.size() + 1);
+      columns.push_back(add_unit(model, steps, unit, name));
+    }
+  };
+  add(problem.renewables, "REN", renewables);
+  add(problem.gensets, "DG", gensets);
+  add(problem.storages, "BESS", storages);
+
+  units_.resize(topology.names.size());
+  const auto connect = [&](const auto& units, const auto& columns) {
+    for (std::size_t k = 0; k < units.size(); ++k) {
+      units_[bus_named(problem.feeder, units[k].bus)].push_back(&columns[k]);
+    }
+  };
+  connect(problem.renewables, renewables);
+  connect(problem.gensets, gensets);
+  connect(problem.storages, storages);
+}
+
+void Programme::add_exchange() {
+  const int n = steps.count;
+  Series buying = steps.values(problem.price_import, "price_import");
+  Series selling = steps.values(problem.price_export, "price_export");
+  for (double& price : buying) price *= steps.per_mw();
+  for (double& price : selling) price *= -steps.per_mw();
+  const double most = problem.p_export_max / 1000;
+  import = model.var("import", n, {.cost = buying});
+  exported = model.var("export", n, {.ub = most, .cost = selling});
+  q_source = model.var("q_source", n, {.lb = -INF});
+  if (problem.p_export_max > 0) {
+    dir = model.var("dir", n, {.binary = true});
+    model.add({{import}, {dir, -s_max}}, {.hi = 0.0});
+    model.add({{exported}, {dir, most}}, {.hi = most});
+  }
+}
+
+// What flows to each bus, less what is lost on the way, and what its units supply leave it through
+// its branches and loads.
+void Programme::add_balances() {
+  std::vector<std::vector<Term>> p(topology.names.size());
+  std::vector<std::vector<Term>> q(topology.names.size());
+  const int source = topology.order.front();
+  p[source] = {{import}, {exported, -1.0}};
+  q[source] = {{q_source}};
+  for (std::size_t k = 0; k < branches.size(); ++k) {
+    const auto& [i, j, r, x, name] = branches[k];
+    p[j].insert(p[j].end(), {{P[k]}, {L[k], -r}});
+    q[j].insert(q[j].end(), {{Q[k]}, {L[k], -x}});
+    p[i].emplace_back(P[k], -1.0);
+    q[i].emplace_back(Q[k], -1.0);
+  }
+  for (const int bus : topology.order) {
+    for (const UnitColumns* unit : units_[bus]) {
+      p[bus].emplace_back(unit->p);
+      if (!unit->q.empty()) q[bus].emplace_back(unit->q);
+    }
+    Series p_load, q_load;
+    for (int step = 0; step < steps.count; ++step) {
+      p_load.push_back(load(bus, step).real());
+      q_load.push_back(load(bus, step).imag());
+    }
+    model.add(p[bus], Bounds::equal(p_load));
+    model.add(q[bus], Bounds::equal(q_load));
+  }
+}
+
+void Programme::add_voltages() {
+  for (std::size_t k = 0; k < branches.size(); ++k) {
+    const auto& [i, j, r, x, name] = branches[k];
+    model.add({{V[j]}, {V[i], -1.0}, {P[k], 2 * r}, {Q[k], 2 * x}, {L[k], -(r * r + x * x)}},
+              Bounds::equal(0.0));
+  }
+  model.add({{V[topology.order.front()]}}, Bounds::equal(std::pow(problem.v_source * kv, 2)));
+}
+
+// An octagon around the circle P² + Q² = s².
+void Programme::add_line_limits() {
+  for (std::size_t k = 0; k < branches.size(); ++k) {
+    const double* kva = problem.s_line_max.find(branches[k].name);
+    if (!kva) continue;
+    const double s = *kva / 1000;
+    const double corner = std::numbers::sqrt2 * s;
+    model.add({{P[k]}}, {.lo = -s, .hi = s});
+    model.add({{Q[k]}}, {.lo = -s, .hi = s});
+    model.add({{P[k]}, {Q[k]}}, {.lo = -corner, .hi = corner});
+    model.add({{P[k]}, {Q[k], -1.0}}, {.lo = -corner, .hi = corner});
+  }
+}
+
+}  // namespace der::opf

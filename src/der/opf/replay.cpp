@@ -1,0 +1,70 @@
+#include "der/opf/replay.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "der/feeder/loadflow3ph.h"
+
+namespace der::opf {
+namespace {
+
+// A unit feeds the phases that its bus has.
+std::string letters(const PhaseMask& phases) {
+  std::string text;
+  for (std::size_t phase = 0; phase < PHASES.size(); ++phase) {
+    if (phases[phase]) text += PHASES[phase];
+  }
+  return text;
+}
+
+// A rating that limits nothing.
+double ample_rating(const OPFResult::Unit& unit) {
+  double largest = 1;
+  for (std::size_t step = 0; step < unit.p.size(); ++step) {
+    largest = std::max(largest, std::hypot(unit.p[step], unit.q[step]));
+  }
+  return 2 * largest;
+}
+
+}  // namespace
+
+Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
+  Feeder feeder = problem.feeder;
+  feeder.v_source_pu = problem.v_source;
+  feeder.ders.clear();
+  const Topology topology(feeder);
+  std::vector<const OPFResult::Unit*> units;
+  const auto connect = [&](const auto& records, const auto& schedules) {
+    for (std::size_t k = 0; k < schedules.size(); ++k) {
+      const std::string& bus = records[k].bus;
+      units.push_back(&schedules[k]);
+      feeder.ders.push_back({.bus = bus,
+                             .s_kva = ample_rating(schedules[k]),
+                             .phases = letters(topology.phases[*feeder.buses.place(bus)]),
+                             .control = {.mode = "q"},
+                             .name = records[k].name});
+    }
+  };
+  connect(problem.renewables, schedule.renewables);
+  connect(problem.gensets, schedule.gensets);
+  connect(problem.storages, schedule.storages);
+
+  loadflow3ph::Sweep sweep(feeder);
+  std::vector<PhaseVector> voltages;
+  Replay found;
+  for (std::size_t step = 0; step < problem.load_profile.size(); ++step) {
+    for (std::size_t k = 0; k < units.size(); ++k) {
+      sweep.inverters[k].p_kw = units[k]->p[step];
+      sweep.inverters[k].q_kvar = units[k]->q[step];
+    }
+    LoadFlowResult result = sweep.solve({.load_scale = problem.load_profile[step], .v0 = voltages});
+    found.loss_kw.push_back(result.converged ? result.losses().real() : NAN);
+    found.v_min.push_back(result.converged ? result.v_min().value : NAN);
+    found.v_max.push_back(result.converged ? result.v_max().value : NAN);
+    voltages.clear();
+    if (result.converged) voltages = std::move(result.V);
+  }
+  return found;
+}
+
+}  // namespace der::opf

@@ -1,0 +1,174 @@
+#include "der/opf/schedule.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "base/deadline.h"
+#include "der/milp/search.h"
+#include "der/milp/solver.h"
+#include "der/opf/tangents.h"
+
+namespace der::opf {
+namespace {
+
+using milp::Model;
+using milp::Solution;
+
+double highest(const Series& values) { return *std::max_element(values.begin(), values.end()); }
+double lowest(const Series& values) { return *std::min_element(values.begin(), values.end()); }
+
+/// What losses are charged besides the energy that they take, so that no schedule burns energy in
+/// the lines where that pays.
+class LossCharges {
+ public:
+  explicit LossCharges(const Programme& programme) : programme_(programme) {
+    const OPFProblem& problem = programme.problem;
+    double curtailing = 0;
+    for (const OPFRenewable& source : problem.renewables) {
+      curtailing = std::max(curtailing, source.curtail_cost);
+    }
+    const double buying = highest(problem.price_import);
+    least_ = std::max({problem.loss_penalty, 1 + curtailing, 1 - lowest(problem.price_import)});
+    highest_ = std::max(buying, highest(problem.price_export)) + curtailing;
+  }
+
+  /// For a squared current in each branch and a step.
+  Series values() const {
+    Series charges;
+    for (const Branch& branch : programme_.branches) {
+      const double ohm = branch.charged_ohm();
+      double charge = least_ * ohm;
+      if (ohm > 0) {
+        // What a squared current saves elsewhere where it lowers a voltage that is too high.
+        const double saved = highest_ * (branch.r * branch.r + branch.x * branch.x) / (2 * ohm);
+        charge = std::max(charge, factor_ * saved);
+      }
+      charges.push_back(charge * programme_.steps.per_mw());
+    }
+    return charges;
+  }
+
+  /// False when they are as high as makes sense.
+  bool raise() {
+    factor_ = factor_ == 0 ? 1 : 100 * factor_;
+    return factor_ <= 100;
+  }
+
+ private:
+  const Programme& programme_;
+  double least_;    // F/kWh
+  double highest_;  // F/kWh
+  double factor_ = 0;
+};
+
+Schedule schedule_of(const Programme& programme, const Series& charges, Solution solution) {
+  const Series& x = solution.x;
+  Schedule schedule{.cost = solution.objective};
+  schedule.loss_linear.resize(programme.steps.count);
+  schedule.loss_quadratic.resize(programme.steps.count);
+  for (std::size_t k = 0; k < programme.branches.size(); ++k) {
+    const Branch& branch = programme.branches[k];
+    for (int step = 0; step < programme.steps.count; ++step) {
+      const double current = x[programme.L[k][step]];
+      const Complex power(x[programme.P[k][step]], x[programme.Q[k][step]]);
+      const double v = x[programme.V[branch.i][step]];
+      schedule.loss_linear[step] += 1000 * branch.r * current;
+      schedule.loss_quadratic[step] += 1000 * branch.r * std::norm(power) / v;
+      schedule.cost -= charges[k] * current;
+    }
+  }
+  schedule.solution = std::move(solution);
+  return schedule;
+}
+
+// The largest relative difference between the two kinds of losses.
+double error_of(const Schedule& schedule) {
+  double largest = 0;
+  for (std::size_t step = 0; step < schedule.loss_linear.size(); ++step) {
+    const double exact = schedule.loss_quadratic[step];
+    const double error = std::abs(schedule.loss_linear[step] - exact) / std::max(exact, 1e-9);
+    largest = std::max(largest, error);
+  }
+  return largest;
+}
+
+// Batteries and the feeder keep the direction that outweighs the other; sets run that are asked to.
+void settle(const Programme& programme, Series& x) {
+  for (std::size_t k = 0; k < programme.storages.size(); ++k) {
+    const StorageColumns& battery = programme.storages[k];
+    const double both_ways = std::pow(programme.problem.storages[k].eta, 2);
+    for (std::size_t step = 0; step < battery.z.size(); ++step) {
+      x[battery.z[step]] = both_ways * x[battery.pc[step]] > x[battery.pd[step]];
+    }
+  }
+  for (std::size_t step = 0; step < programme.dir.size(); ++step) {
+    x[programme.dir[step]] = x[programme.import[step]] >= x[programme.exported[step]];
+  }
+  for (const GensetColumns& set : programme.gensets) {
+    for (const int running : set.u) x[running] = x[running] > 1e-6;
+  }
+}
+
+Solution least_cost(const Programme& programme, Tangents& tangents, const Series& charges,
+                    const milp::SolveOptions& options) {
+  Model model = programme.model;
+  for (std::size_t k = 0; k < charges.size(); ++k) model.add_cost(programme.L[k], charges[k]);
+  tangents.begin();
+  if (options.start) tangents.add_nearest(model, *options.start, 1);
+  Indices directions = programme.dir;
+  for (const StorageColumns& battery : programme.storages) {
+    directions.insert(directions.end(), battery.z.begin(), battery.z.end());
+  }
+  return milp::search(
+      model,
+      {.settle = [&](Series& x) { settle(programme, x); },
+       .eased = directions,
+       .add_broken = [&](Model& m, const Series& x) { return tangents.add_broken(m, x); },
+       .add_near = [&](Model& m, const Series& x) { tangents.add_nearest(m, x, 4); }},
+      options);
+}
+
+}  // namespace
+
+// Each solve knows the voltages and powers of the one before.
+Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
+  constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
+  Tangents tangents(programme);
+  LossCharges charges(programme);
+  std::optional<Schedule> last;
+  bool agrees = false;
+  int solves = 0;
+  for (int left = std::max(options.iterations, 1); left > 0;) {
+    const double time = CalculationDeadline::current().seconds() / std::min(left, 2);
+    const Series charge = charges.values();
+    Solution solution;
+    ++solves;
+    try {
+      solution = least_cost(
+          programme, tangents, charge,
+          {.time_limit = std::min(options.time_limit, time),
+           .mip_rel_gap = left == 1 || agrees ? options.gap : std::max(options.gap, rough_gap),
+           .start = last ? &last->solution.x : nullptr});
+    } catch (const milp::InfeasibleError&) {
+      if (last) break;
+      throw;
+    }
+    if (tangents.are_exceeded(solution.x)) {
+      if (charges.raise()) continue;
+      if (last) break;
+      throw milp::InfeasibleError(programme.model.name +
+                                  " : pas de solution (excédent de puissance ou tension trop "
+                                  "haute)");
+    }
+    last = schedule_of(programme, charge, std::move(solution));
+    agrees = error_of(*last) < options.tol_loss;
+    if (agrees && last->solution.gap <= options.gap) break;
+    if (--left > 0) tangents.move_to(last->solution.x);
+  }
+  last->solution.n_cons = programme.model.rows() + tangents.count();
+  last->solves = solves;
+  return std::move(*last);
+}
+
+}  // namespace der::opf

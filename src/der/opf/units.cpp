@@ -1,0 +1,123 @@
+#include "der/opf/units.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "base/error.h"
+
+namespace der::opf {
+namespace {
+
+using milp::Bounds;
+using milp::Model;
+
+// A regular polygon inside the circle p² + q² = s², with corners where p or q is 0.
+void add_capability(Model& model, const Indices& p, const Indices& q, double s) {
+  constexpr int sides = 12;
+  for (int side = 0; side < sides; ++side) {
+    const double angle = (2 * side + 1) * std::numbers::pi / sides;
+    model.add({{p, std::cos(angle)}, {q, std::sin(angle)}},
+              {.hi = s * std::cos(std::numbers::pi / sides)});
+  }
+}
+
+// The steps but the first, and but the last.
+Indices later(const Indices& columns) { return {columns.begin() + 1, columns.end()}; }
+Indices earlier(const Indices& columns) { return {columns.begin(), columns.end() - 1}; }
+
+void require_efficiency(double eta) {
+  if (eta > 0 && eta <= 1) return;
+  throw value_error("batterie : rendement eta hors de ]0, 1]");
+}
+
+}  // namespace
+
+Series Steps::values(const Series& given, const char* entry) const {
+  const auto size = static_cast<std::size_t>(count);
+  if (given.size() == 1) return Series(size, given[0]);
+  if (given.size() == size) return given;
+  throw value_error(std::string(entry) + " : " + std::to_string(given.size()) +
+                    " valeurs au lieu de " + std::to_string(count));
+}
+
+UnitColumns add_unit(Model& model, const Steps& steps, const OPFRenewable& source,
+                     const std::string& name) {
+  const double s = source.s_kva / 1000;
+  const double cost = source.curtail_cost * steps.per_mw();
+  Series limit = steps.values(source.p_avail, "p_avail");
+  for (double& available : limit) {
+    available = available < 0 ? 0 : available / 1000;  // measured at night
+    model.constant += cost * available;
+    if (!source.reactive) available = std::min(available, s);
+  }
+  UnitColumns unit;
+  unit.p = model.var("p_" + name, steps.count, {.ub = limit, .cost = -cost});
+  if (source.reactive) {
+    unit.q = model.var("q_" + name, steps.count, {.lb = -s, .ub = s});
+    add_capability(model, unit.p, unit.q, s);
+  }
+  return unit;
+}
+
+GensetColumns add_unit(Model& model, const Steps& steps, const OPFGenset& set,
+                       const std::string& name) {
+  const double p = set.p_rated / 1000;
+  const double q = set.q_max_pu * p;
+  const double per_hour = set.fuel_price * set.f0 * set.p_rated + set.om_per_hour;
+  GensetColumns unit;
+  unit.p = model.var("p_" + name, steps.count,
+                     {.ub = p, .cost = set.fuel_price * set.f1 * steps.per_mw()});
+  unit.q = model.var("q_" + name, steps.count, {.lb = -q, .ub = q});
+  unit.u = model.var("u_" + name, steps.count, {.binary = true, .cost = per_hour * steps.hours});
+  const Indices starts = model.var("s_" + name, steps.count, {.ub = 1.0, .cost = set.start_cost});
+
+  model.add({{unit.p}, {unit.u, -p}}, {.hi = 0.0});
+  model.add({{unit.p}, {unit.u, -set.p_min_pu * p}}, {.lo = 0.0});
+  model.add({{unit.q}, {unit.u, -q}}, {.hi = 0.0});
+  model.add({{unit.q}, {unit.u, q}}, {.lo = 0.0});
+
+  // It stands still before the first step.
+  model.add({{starts[0]}, {unit.u[0], -1.0}}, {.lo = 0.0});
+  if (steps.count > 1) {
+    model.add({{later(starts)}, {later(unit.u), -1.0}, {earlier(unit.u)}}, {.lo = 0.0});
+  }
+  return unit;
+}
+
+StorageColumns add_unit(Model& model, const Steps& steps, const OPFStorage& battery,
+                        const std::string& name) {
+  require_efficiency(battery.eta);
+  const double p = battery.p_max / 1000;
+  const double e = battery.e_kwh / 1000;
+  const double s = battery.s_kva.value_or(0) != 0 ? *battery.s_kva / 1000 : p;
+  const double stored = battery.eta * steps.hours;  // of each MW that charges
+  const double taken = steps.hours / battery.eta;
+  StorageColumns unit;
+  unit.pc = model.var("pc_" + name, steps.count, {.ub = p});
+  unit.pd =
+      model.var("pd_" + name, steps.count, {.ub = p, .cost = battery.deg_cost * steps.per_mw()});
+  unit.z = model.var("z_" + name, steps.count, {.binary = true});
+  unit.soc =
+      model.var("soc_" + name, steps.count, {.lb = battery.soc_min * e, .ub = battery.soc_max * e});
+  unit.q = model.var("q_" + name, steps.count, {.lb = -s, .ub = s});
+  unit.p = model.var("pnet_" + name, steps.count, {.lb = -p, .ub = p});
+
+  model.add({{unit.pc}, {unit.z, -p}}, {.hi = 0.0});
+  model.add({{unit.pd}, {unit.z, p}}, {.hi = p});
+  const double start = battery.soc0 * e;
+  model.add({{unit.soc[0]}, {unit.pc[0], -stored}, {unit.pd[0], taken}}, Bounds::equal(start));
+  if (steps.count > 1) {
+    model.add({{later(unit.soc)},
+               {earlier(unit.soc), -1.0},
+               {later(unit.pc), -stored},
+               {later(unit.pd), taken}},
+              Bounds::equal(0.0));
+  }
+  model.add({{unit.soc.back()}}, {.lo = start});
+  model.add({{unit.p}, {unit.pd, -1.0}, {unit.pc}}, Bounds::equal(0.0));
+  add_capability(model, unit.p, unit.q, s);
+  return unit;
+}
+
+}  // namespace der::opf

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "der/milp/model.h"
+#include "der/sizing/sizing.h"
+
+namespace der::sizing {
+
+using milp::Indices;
+
+/// The hours of the typical days one after the other, the bad day last.
+struct Hours {
+  explicit Hours(const SizingProblem& problem);
+
+  int count() const { return static_cast<int>(load.size()); }
+  /// Hours of the year that the days stand for, times the value of each.
+  double year(const Series& values) const;
+  /// One row for each day.
+  Days by_day(const Series& values) const;
+
+  int of_day;  ///< hours that a day has
+  Series day_weights;
+  Series load;
+  Series sun, wind;  ///< kW for each kW installed
+  Series weights;
+};
+
+/// The plant and its operation as a mixed-integer linear programme in kW, kWh and F for each year.
+struct Plant {
+  Plant(const SizingProblem& problem, const Hours& hours);
+
+  /// Gives integer columns whole values that suit the others.
+  void settle(Series& x) const;
+
+  milp::Model model{"sizing"};
+  // Sizes, one column each.
+  Indices pv, wt_n, bat_e, bat_p, dg_n;
+  Indices grid;  ///< 1 when it is connected; empty, as gi and ge, where it cannot be
+  // Operation, one column for each hour.
+  Indices p_pv, p_wt, pc, pd, soc, n_on, p_dg, shed;
+  Indices gi, ge;          ///< bought from the grid and sold to it
+  Indices zb;              ///< 1 where the battery may charge, 0 where it may discharge
+  Series buying, selling;  ///< F/kWh for each hour
+
+ private:
+  Indices add_size(const char* name, double most, bool integer, double cost);
+  void add_sizes();
+  void add_renewables();
+  void add_battery();
+  void add_gensets();
+  void add_grid();
+  void add_balance();
+  void add_reserves();
+  void add_limits();
+
+  const SizingProblem& problem_;
+  const Hours& hours_;
+  Indices rg_, rb_;  // spinning reserve of the grid and the battery
+};
+
+/// What 1 F of equipment with this life costs each year.
+double yearly_cost(const Costs& costs, double life);
+
+}  // namespace der::sizing

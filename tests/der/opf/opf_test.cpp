@@ -1,0 +1,294 @@
+#include "der/opf/opf.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "base/deadline.h"
+#include "base/error.h"
+#include "der/opf/branches.h"
+#include "der/opf/replay.h"
+
+namespace {
+
+using namespace der;
+
+/// 10 kV, from A over B to C. A line of 1 ohm drops 1 % for each MW.
+OPFProblem two_lines(double r = 1, double x = 0.5) {
+  OPFProblem problem{.load_profile = {1}, .price_import = {100}};
+  Feeder& feeder = problem.feeder;
+  feeder.source = "A";
+  for (const char* bus : {"A", "B", "C"}) feeder.add_bus(bus, 10);
+  feeder.add_line(Line::balanced({.frm = "A", .to = "B", .r = r, .x = x}));
+  feeder.add_line(Line::balanced({.frm = "C", .to = "B", .r = r, .x = x, .name = "end"}));
+  return problem;
+}
+
+std::string refusal(const OPFProblem& problem) {
+  try {
+    solve_opf(problem);
+  } catch (const Error& error) {
+    return error.class_name() + ": " + error.what();
+  }
+  return "";
+}
+
+TEST(OptimalPowerFlow, DeliversTheLoadAndTheLosses) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("B", 1000, 0));
+  const OPFResult result = solve_opf(problem);
+  // P = 1 + 1 ohm * (P² + Q²) / (10 kV)², Q = 0.5 ohm * the same current
+  EXPECT_NEAR(result.import_kw[0], 1010.2, 0.1);
+  EXPECT_NEAR(result.q_source[0], 5.1, 0.05);
+  EXPECT_NEAR(result.loss_quadratic_kw[0], 10.2, 0.02);
+  EXPECT_NEAR(result.loss_ac_kw[0], 10.2, 0.02);
+  EXPECT_NEAR(result.v_min_lin[0], std::sqrt(1 - 2 * 1.01275 / 100 + 1.25 * 0.0102 / 100), 1e-5);
+  EXPECT_NEAR(result.v_min_ac[0], result.v_min_lin[0], 1e-5);
+  EXPECT_NEAR(result.cost, 100 * result.import_kw[0], 1e-3);
+  EXPECT_EQ(result.status, "Optimal");
+  EXPECT_EQ(result.kpi.at("entières"), Value(0));
+}
+
+// Two steps of half an hour at 10 and at 200 F/kWh.
+TEST(OptimalPowerFlow, ChargesWhereEnergyIsCheap) {
+  OPFProblem problem = two_lines(1e-3, 1e-3);
+  problem.load_profile = {1, 1};
+  problem.price_import = {10, 200};
+  problem.dt_h = 0.5;
+  problem.feeder.add_load(Load::balanced("C", 500, 0));
+  problem.storages = {{.bus = "C", .e_kwh = 1000, .p_max = 200}};
+  const OPFResult result = solve_opf(problem);
+  const OPFResult::Storage& battery = result.storages[0];
+  EXPECT_NEAR(battery.pc[0], 200, 1e-3);
+  EXPECT_NEAR(battery.pd[1], 200 * 0.95 * 0.95, 1e-3);
+  EXPECT_NEAR(battery.soc[0], 500 + 0.5 * 0.95 * 200, 1e-3);
+  EXPECT_NEAR(battery.p[0], -200, 1e-3);
+  EXPECT_NEAR(result.cost, 0.5 * (10 * 700 + 200 * (500 - 180.5) + 30 * 180.5), 1);
+}
+
+// Every way to run a set, tried one by one.
+TEST(OptimalPowerFlow, RunsSetsWhenTheyPay) {
+  const Series prices = {100, 450, 120, 500, 90, 300};
+  OPFProblem problem = two_lines(1e-4, 1e-4);
+  problem.load_profile = {1, 1, 0.4, 1, 1, 0.2};
+  problem.price_import = prices;
+  problem.feeder.add_load(Load::balanced("C", 100, 0));
+  problem.gensets = {{.bus = "C", .p_rated = 80, .start_cost = 4000}};
+  const OPFGenset& set = problem.gensets[0];
+  double least = INF;
+  int best = 0;
+  for (int running = 0; running < 1 << prices.size(); ++running) {
+    double cost = 0;
+    for (std::size_t step = 0; step < prices.size(); ++step) {
+      const double load = 100 * problem.load_profile[step];
+      const bool runs = running >> step & 1;
+      const bool ran = step > 0 && running >> (step - 1) & 1;
+      cost += prices[step] * load;
+      if (!runs) continue;
+      const double fuel = set.fuel_price * set.f1;
+      const double p = prices[step] > fuel ? std::min(80.0, load) : 24.0;
+      cost += (fuel - prices[step]) * p + set.fuel_price * set.f0 * 80 + set.om_per_hour;
+      if (24 > load) cost = INF;
+      if (!ran) cost += set.start_cost;
+    }
+    if (cost < least) best = running;
+    least = std::min(least, cost);
+  }
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.cost, least, 1e-4 * least);
+  for (std::size_t step = 0; step < prices.size(); ++step) {
+    EXPECT_EQ(result.gensets[0].u[step], best >> step & 1);
+  }
+}
+
+// What a schedule gains by losses that are none must not tempt it. The load flow tells.
+TEST(OptimalPowerFlow, BurnsNoEnergyInTheLines) {
+  const auto sun = [](double kw) {
+    return OPFRenewable{.bus = "C", .p_avail = {kw}, .s_kva = 3000};
+  };
+  struct Case {
+    const char* what;
+    std::function<void(OPFProblem&)> change;
+  };
+  const Case cases[] = {
+      {"curtailing costs more than losses",
+       [&](OPFProblem& p) {
+         p.renewables = {sun(2000)};
+         p.renewables[0].curtail_cost = 50;
+       }},
+      {"energy that is paid for", [](OPFProblem& p) { p.price_import = {-80}; }},
+      {"too high a voltage behind a line with more reactance",
+       [&](OPFProblem& p) {
+         p = two_lines(0.5, 1);
+         p.renewables = {sun(5000)};
+         p.renewables[0].reactive = false;
+         p.p_export_max = 5000;
+         p.price_export = {90};
+         p.v_max = 1.01;
+       }},
+      {"a set beside too little load",
+       [](OPFProblem& p) {
+         p.price_import = {500};
+         p.gensets = {{.bus = "C", .p_rated = 1000, .fuel_price = 10, .om_per_hour = 0}};
+         p.load_profile = {1, 0.1, 1};
+         p.gensets[0].start_cost = 1e5;
+         p.gensets[0].p_min_pu = 0.5;
+       }},
+      {"a line without resistance", [](OPFProblem& p) { p = two_lines(0, 3); }},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines();
+    c.change(problem);
+    problem.feeder.add_load(Load::balanced("B", 500, 60));
+    const OPFResult result = solve_opf(problem);
+    for (std::size_t step = 0; step < result.loss_ac_kw.size(); ++step) {
+      const double loss = result.loss_ac_kw[step];
+      EXPECT_NEAR(result.loss_lin_kw[step], loss, 0.1 + 0.05 * loss) << c.what;
+      EXPECT_LE(result.q_source[step], 200) << c.what;
+      EXPECT_LE(result.v_max_ac[step], problem.v_max + 1e-3) << c.what;
+    }
+  }
+}
+
+TEST(OptimalPowerFlow, SunAsMeasured) {
+  OPFProblem problem = two_lines(1e-4, 1e-4);
+  problem.load_profile = {1, 1};
+  problem.feeder.add_load(Load::balanced("C", 500, 0));
+  problem.renewables = {{.bus = "C", .p_avail = {-1e-6, 300}, .s_kva = 200, .reactive = false},
+                        {.bus = "C", .p_avail = {100}, .s_kva = 200, .curtail_cost = 1000}};
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.renewables[0].p[0], 0, 1e-6);
+  EXPECT_NEAR(result.renewables[0].p[1], 200, 1e-6) << "the inverter is no larger";
+  EXPECT_NEAR(result.renewables[1].p[1], 100, 1e-6) << "one value holds for all steps";
+  EXPECT_NEAR(result.cost, 100 * (400 + 200) + 1 * 100, 1);
+}
+
+// One conductor carries all the power at the voltage to neutral: nine times the losses of three.
+TEST(OptimalPowerFlow, LineOfOnePhase) {
+  OPFProblem problem = two_lines();
+  for (auto& [name, bus] : problem.feeder.buses) bus.phases = "b";
+  problem.feeder.add_load({.bus = "C", .s = {{"b", 100}}});
+  problem.renewables = {{.bus = "C", .p_avail = {20}, .s_kva = 30}};
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.renewables[0].p[0], 20, 1e-3);
+  EXPECT_NEAR(result.loss_quadratic_kw[0], 2 * 3 * 0.08 * 0.08 / 100 * 1000, 0.02);
+  EXPECT_NEAR(result.loss_ac_kw[0], result.loss_quadratic_kw[0], 1e-3);
+  EXPECT_NEAR(result.v_min_ac[0], result.v_min_lin[0], 1e-5);
+}
+
+TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("B", 1000, 0));
+  problem.feeder.add_load(Load::balanced("C", -1000, 0));
+  problem.load_profile = {1, 0.5};
+  problem.feeder.loads.back().follows_load_factor = false;
+  problem.p_export_max = 600;
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.import_kw[0], 10, 1);
+  EXPECT_NEAR(result.export_kw[1], 490, 5);
+  EXPECT_NEAR(result.load_kw[1], -500, 1e-6);
+
+  problem.p_export_max = 0;
+  EXPECT_EQ(refusal(problem),
+            "InfeasibleError: opf : pas de solution (excédent de puissance ou tension trop haute)");
+}
+
+// Without tangents the first solve knows no losses, and the second one finds that they break the
+// limit.
+TEST(OptimalPowerFlow, KeepsTheScheduleThatItHas) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 1000, 0));
+  problem.s_line_max["end"] = 1005;
+  problem.mags = {};
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.import_kw[0], 1000, 1e-6);
+  EXPECT_EQ(result.kpi.at("itérations"), Value(2));
+  EXPECT_NEAR(result.loss_ac_kw[0], 20.8, 0.1);
+}
+
+TEST(OptimalPowerFlow, ReplaysEachStepForItself) {
+  OPFProblem problem = two_lines(0, 1);
+  problem.feeder.add_load(Load::balanced("C", 1000, 0));
+  problem.load_profile = {1, 24.999, 1};  // 25 MW are the most that this voltage brings there
+  const opf::Replay replay = opf::replay(problem, {});
+  EXPECT_TRUE(std::isnan(replay.loss_kw[1]));
+  EXPECT_TRUE(std::isnan(replay.v_min[1]));
+  EXPECT_NEAR(replay.v_min[2], replay.v_min[0], 1e-12);
+}
+
+TEST(OptimalPowerFlow, NamesAreLabels) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 100, 0));
+  problem.renewables = {{.bus = "B", .p_avail = {1}, .s_kva = 5, .reactive = false},
+                        {.bus = "B", .p_avail = {2}, .s_kva = 5, .name = "X"},
+                        {.bus = "C", .p_avail = {3}, .s_kva = 5, .name = "source"}};
+  problem.gensets = {{.bus = "C", .p_rated = 1, .name = "X"}};
+  problem.storages = {{.bus = "C", .e_kwh = 0, .p_max = 0, .name = "B"}, {.bus = "A"}};
+  const SeriesByName series = solve_opf(problem).series(problem);
+  std::vector<std::string> names;
+  for (const auto& [name, values] : series) names.push_back(name);
+  EXPECT_EQ(names, (std::vector<std::string>{
+                       "load_kw",        "import",  "export",  "q_source", "loss_lin",
+                       "loss_quadratic", "p_REN1",  "p_X",     "q_X",      "p_source (2)",
+                       "q_source (2)",   "p_X (2)", "q_X (2)", "u_X (2)",  "pc_B",
+                       "pd_B",           "soc_B",   "q_B",     "pc_BESS2", "pd_BESS2",
+                       "soc_BESS2",      "q_BESS2"}));
+  EXPECT_NEAR(series.at("p_source (2)")[0], 3, 1e-6);
+}
+
+TEST(OptimalPowerFlow, Refusals) {
+  struct Case {
+    std::function<void(OPFProblem&)> change;
+    std::string message;
+  };
+  const Case cases[] = {
+      {[](OPFProblem& p) { p.feeder.add_transformer({.frm = "B", .to = "C"}); },
+       "LoadFlowError: réseau non radial"},
+      {[](OPFProblem& p) {
+         p.feeder.lines.pop_back();
+         p.feeder.add_transformer({.frm = "B", .to = "C", .kv1 = 10, .kv2 = 10, .s_kva = 1});
+       },
+       "ValueError: OPF : réseau sans transformateur (ramener les impédances à une seule tension)"},
+      {[](OPFProblem& p) { p.feeder.lines[0].z(0, 0) = -9; }, "ValueError: ligne A-B"},
+      {[](OPFProblem& p) { p.load_profile.clear(); }, "ValueError: load_profile"},
+      {[](OPFProblem& p) { p.load_profile[0] = NAN; }, "ValueError: opf"},
+      {[](OPFProblem& p) {
+         p.price_import = {1, 2};
+       },
+       "ValueError: price_import : 2 valeurs"},
+      {[](OPFProblem& p) { p.price_export.clear(); }, "ValueError: price_export : 0 valeurs"},
+      {[](OPFProblem& p) { p.price_import = {INF}; }, "ValueError: opf"},
+      {[](OPFProblem& p) { p.dt_h = 0; }, "ValueError: dt_h"},
+      {[](OPFProblem& p) { p.storages = {{.bus = "B", .eta = 95}}; }, "ValueError: batterie"},
+      {[](OPFProblem& p) { p.renewables = {{.bus = "B", .p_avail = {INF}}}; }, "ValueError: opf"},
+      {[](OPFProblem& p) { p.gensets = {{.bus = "D", .p_rated = 1}}; }, "KeyError: 'D'"},
+      {[](OPFProblem& p) { p.v_source = 1.1; },
+       "InfeasibleError: opf : pas de solution (contraintes incompatibles)"},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines();
+    problem.feeder.add_load(Load::balanced("C", 100, 0));
+    c.change(problem);
+    const std::string text = refusal(problem);
+    EXPECT_TRUE(text.starts_with(c.message)) << text << "\ninstead of " << c.message;
+  }
+}
+
+TEST(Branches, StandBehindTheOneThatFeedsThem) {
+  Feeder feeder = two_lines().feeder;
+  feeder.lines[0].name.clear();
+  feeder.lines[1].z = {PhaseVector{Complex(0.3, 0.6), 9, 9}, PhaseVector{9, Complex(0.4, 0.6), 9},
+                       PhaseVector{9, 9, Complex(0.5, 0.6)}};
+  const std::vector<opf::Branch> branches = opf::branches_of(feeder, Topology(feeder));
+  ASSERT_EQ(branches.size(), 2u);
+  EXPECT_EQ(branches[0].name, "A-B");
+  EXPECT_EQ(branches[1].name, "end");
+  EXPECT_EQ(branches[1].i, 1);
+  EXPECT_EQ(branches[1].j, 2);
+  EXPECT_NEAR(branches[1].r, 0.4, 1e-12);
+  EXPECT_NEAR(branches[1].x, 0.6, 1e-12);
+}
+
+}  // namespace

@@ -1,0 +1,146 @@
+#include "der/sizing/sizing.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "base/error.h"
+
+namespace {
+
+using namespace der;
+
+/// 40 kW in both hours of every day.
+SizingProblem steady_load() { return {.load = {{40, 40}}, .weights = {365}}; }
+
+double indicator(const SizingResult& result, const char* name) {
+  return *result.kpi.at(name).number();
+}
+
+std::string refusal(const SizingProblem& problem) {
+  try {
+    solve_sizing(problem);
+  } catch (const Error& error) {
+    return error.class_name() + ": " + error.what();
+  }
+  return "";
+}
+
+TEST(Sizing, OneGensetForASteadyLoad) {
+  const SizingResult result = solve_sizing(steady_load());
+  EXPECT_EQ(result.sizes.dg_n, 1);
+  EXPECT_FALSE(result.sizes.grid);
+  // 0.1756834 F a year for each F of equipment that lasts 8 of 20 years, at 8 %
+  const double litres = 730 * (0.08145 * 50 + 0.246 * 40);
+  EXPECT_NEAR(result.annual_cost, 50 * 350000 * 0.1756834 + 800 * litres + 730 * 50 * 4, 2);
+  EXPECT_NEAR(result.npc, result.annual_cost / 0.1018522, 100);
+  EXPECT_NEAR(result.lcoe, result.annual_cost / (730 * 40), 1e-6);
+  EXPECT_NEAR(indicator(result, "carburant (L/an)"), litres, 1e-6 * litres);
+  EXPECT_NEAR(indicator(result, "part renouvelable (%)"), 0, 1e-9);
+  EXPECT_EQ(result.breakdown.size(), 7u);
+  EXPECT_EQ(result.weights, (Series{355, 10}));
+  EXPECT_EQ(result.series.at("p_dg").size(), 2u);
+}
+
+// Sunny in the first hour. The plant stores what the second one needs.
+TEST(Sizing, SunAndBattery) {
+  SizingProblem problem = steady_load();
+  problem.pv_pu = {{1, -1e-6}};  // as measured in the evening
+  problem.stress_day.clear();
+  problem.reserve_frac = 0;
+  problem.dg_max_units = 0;
+  const SizingResult result = solve_sizing(problem, {.gap = 1e-6});
+  const double stored = 40 / 0.95;
+  EXPECT_NEAR(result.sizes.bat_kwh, stored / 0.9, 1e-3);
+  EXPECT_NEAR(result.sizes.bat_kw, stored / 0.95, 1e-3);
+  EXPECT_NEAR(result.sizes.pv_kwc, 40 + stored / 0.95, 1e-3);
+  EXPECT_NEAR(indicator(result, "part renouvelable (%)"), 100, 1e-6);
+
+  // A converter is no firm power without energy behind it.
+  problem.firm_margin = 0.5;
+  EXPECT_NEAR(solve_sizing(problem, {.gap = 1e-6}).sizes.bat_kwh, 60 / 0.95 / 0.9, 1e-3);
+}
+
+TEST(Sizing, ConnectsToTheGridWhereThatPays) {
+  SizingProblem problem = steady_load();
+  problem.grid = "optional";
+  problem.costs.grid_import = {100, 200};
+  for (const double connection : {1e6, 1e9}) {
+    problem.costs.grid_connection = connection;
+    const SizingResult result = solve_sizing(problem);
+    const bool pays = connection < 1e7;
+    EXPECT_EQ(result.sizes.grid, pays);
+    EXPECT_NEAR(*result.breakdown.at("achats réseau").number(), pays ? 365 * 40 * 300 : 0, 1);
+    EXPECT_NEAR(*result.breakdown.at("raccordement").number(), pays ? 101852.2 : 0, 1);
+    EXPECT_EQ(result.series.contains("gi"), true);
+  }
+}
+
+// The bad day takes its days from the darkest, which has none to give here.
+TEST(Sizing, NoDayCountsLessThanNothing) {
+  SizingProblem problem = steady_load();
+  problem.weights = {0.5};
+  problem.max_unserved = 1;
+  const SizingResult result = solve_sizing(problem);
+  EXPECT_EQ(result.weights, (Series{0.5, 0}));
+  EXPECT_GE(result.annual_cost, 0);
+}
+
+TEST(Sizing, NothingServed) {
+  SizingProblem problem = steady_load();
+  problem.max_unserved = 1;
+  problem.reserve_frac = 0;
+  problem.costs.voll = 1;
+  const SizingResult result = solve_sizing(problem);
+  EXPECT_NEAR(indicator(result, "énergie non distribuée (%)"), 100, 1e-6);
+  EXPECT_TRUE(std::isinf(result.lcoe));
+  EXPECT_EQ(result.summary(),
+            "PV 0.0 kWc, éolien 0 × 10 kW, batteries 0 kWh / 0 kW, groupes 0 × 50 kW, réseau non ; "
+            "coût annuel 0.03 MF, VAN des coûts 0.3 MF, LCOE inf F/kWh, renouvelable 0.0 %");
+}
+
+TEST(Sizing, Refusals) {
+  struct Case {
+    std::function<void(SizingProblem&)> change;
+    std::string message;
+  };
+  const Case cases[] = {
+      {[](SizingProblem& p) {
+         p.load = {{1, 2}, {3}};
+       },
+       "ValueError: load : 2 jours"},
+      {[](SizingProblem& p) { p.load.clear(); }, "ValueError: load"},
+      {[](SizingProblem& p) { p.load[0][0] = NAN; }, "ValueError: sizing"},
+      {[](SizingProblem& p) { p.pv_pu = {{1}}; }, "ValueError: pv_pu : 1 jours de 2 heures"},
+      {[](SizingProblem& p) {
+         p.weights = {1, 2};
+       },
+       "ValueError: weights"},
+      {[](SizingProblem& p) { p.weights = {-1}; }, "ValueError: weights"},
+      {[](SizingProblem& p) {
+         p.stress_day = {0.25, 0.4};
+       },
+       "ValueError: stress_day"},
+      {[](SizingProblem& p) { p.eta_dis = 95; }, "ValueError: eta_dis"},
+      {[](SizingProblem& p) { p.costs.pv_life = 0; }, "ValueError: durée de vie"},
+      {[](SizingProblem& p) { p.costs.years = 0; }, "ValueError: durée nulle"},
+      {[](SizingProblem& p) {
+         p.grid = "fixed";
+         p.costs.grid_import.clear();
+       },
+       "ValueError: grid_import"},
+      {[](SizingProblem& p) {
+         p.fixed = {{"dg_n", 0}};
+       },
+       "InfeasibleError: sizing : pas de solution (contraintes incompatibles)"},
+  };
+  for (const Case& c : cases) {
+    SizingProblem problem = steady_load();
+    c.change(problem);
+    const std::string text = refusal(problem);
+    EXPECT_TRUE(text.starts_with(c.message)) << text << "\ninstead of " << c.message;
+  }
+}
+
+}  // namespace
