@@ -7,8 +7,11 @@
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/metering/ami.h"
+#include "bridge/studies/feeder_studies.h"
 #include "bridge/studies/flisr.h"
 #include "bridge/studies/json_study.h"
+#include "circuit/equipment.h"
+#include "loadflow/compensation.h"
 #include "loadflow/fast_decoupled.h"
 #include "loadflow/gauss_seidel.h"
 #include "loadflow/newton_raphson.h"
@@ -20,6 +23,15 @@
 
 namespace {
 
+// What a calculation tells its user of equipment that does not regulate as in the load flow.
+enum class Compensators { modelled, on_droop_line, left_out };
+struct Remarks {
+  Compensators compensators = Compensators::modelled;  // STATCOM and SVC
+  bool fixed_banks = false;                            // capacitor banks keep their initial steps
+};
+constexpr Remarks of_feeders = {Compensators::on_droop_line, true};
+constexpr Remarks of_plans = {Compensators::left_out, true};
+
 // A problem type: what it runs, and how its network is prepared and shown. Results of the elements
 // go onto the network's dipoles.
 struct Calculation {
@@ -28,6 +40,7 @@ struct Calculation {
   Frequency frequency = Frequency::of_grid;
   bool shows_buses = false;  // the answer gives the values of every bus
   bool moves_taps = false;   // tap changers regulate
+  Remarks remarks = {};
 };
 
 Outcome linear_system(Network& network, const Request&) {
@@ -63,17 +76,23 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"linearSystem", {.run = linear_system, .frequency = Frequency::of_sources}},
     {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
     {"shortCircuit", {.run = run_short_circuit}},
-    {"distributionLoadFlow", {.shows_buses = true}},
-    {"timeSeries", {.shows_buses = true}},
-    {"hostingCapacity", {.shows_buses = true}},
-    {"dynamics", {}},
-    {"opf", {.shows_buses = true}},
-    {"dispatch", {}},
-    {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true}},
-    {"ivvc", {.shows_buses = true, .moves_taps = true}},
-    {"vpp", {.shows_buses = true}},
-    {"microgridTest", {}},
-    {"ami", {.run = drawn_study<solve_ami>}},
+    {"distributionLoadFlow",
+     {.run = drawn_study<solve_distribution_lf>, .shows_buses = true, .remarks = of_feeders}},
+    {"timeSeries",
+     {.run = drawn_study<solve_time_series>, .shows_buses = true, .remarks = of_feeders}},
+    {"hostingCapacity",
+     {.run = drawn_study<solve_hosting_capacity>, .shows_buses = true, .remarks = of_feeders}},
+    {"dynamics", {.moves_taps = true, .remarks = {.fixed_banks = true}}},
+    {"opf", {.shows_buses = true, .remarks = of_plans}},
+    {"dispatch", {.remarks = of_plans}},
+    {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},
+    {"ivvc",
+     {.shows_buses = true,
+      .moves_taps = true,
+      .remarks = {.compensators = Compensators::on_droop_line}}},
+    {"vpp", {.shows_buses = true, .remarks = of_plans}},
+    {"microgridTest", {.remarks = {.fixed_banks = true}}},
+    {"ami", {.run = drawn_study<solve_ami>, .remarks = of_feeders}},
     {"study", {.run = json_study, .on_drawing = false}},
     {"emt", {.run = json_study, .on_drawing = false}},
     {"sizing", {.run = json_study, .on_drawing = false}},
@@ -108,10 +127,41 @@ void build_network(Network& network, const Request& request, const Calculation& 
   setNetworkFrequency(network, calculation.frequency, request.header("grid-frequency"));
 }
 
+void add_remarks(Network& network, const Remarks& remarks) {
+  std::vector<std::string> compensators, banks;
+  for (Dipole* dipole : network.networkComponents) {
+    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->text());
+  }
+  for (const compensation::Compensator& bank : compensation::collect(network)) {
+    if (bank.automatic) banks.push_back(bank.name);
+  }
+  const auto remark = [&](const char* text, const std::vector<std::string>& names) {
+    if (names.empty()) return;
+    network.warnings.push_back(texts::format(text, {texts::join(names, ", ")}));
+  };
+  if (remarks.compensators == Compensators::left_out) {
+    remark("STATCOM / SVC non modélisés dans ce calcul (ignorés) : %s", compensators);
+  } else if (remarks.compensators == Compensators::on_droop_line) {
+    remark(
+        "STATCOM / SVC représentés par une loi Q(V) (pente autour de Vref, réactif borné à Qmax "
+        "quelle que soit la tension) : %s",
+        compensators);
+  }
+  if (remarks.fixed_banks) {
+    remark(
+        "régulation automatique des gradins non appliquée dans ce calcul (gradins de l'état "
+        "initial) : %s ; voir le load flow ou le contrôle Volt/VAR",
+        banks);
+  }
+}
+
 Outcome calculate(Network& network, const Request& request, const Calculation& calculation) {
   if (calculation.on_drawing) build_network(network, request, calculation);
-  if (calculation.run) return calculation.run(network, request);
-  throw refusal(texts::format("calcul \"%s\" non implémenté", {network.problemType}));
+  if (!calculation.run) {
+    throw refusal(texts::format("calcul \"%s\" non implémenté", {network.problemType}));
+  }
+  add_remarks(network, calculation.remarks);
+  return calculation.run(network, request);
 }
 
 // Tells the operator of a failure, and returns what the client reads of it.
@@ -119,7 +169,8 @@ std::string report(const std::exception& failure) {
   const std::string text = failure.what();
   const auto* error = dynamic_cast<const Error*>(&failure);
   const ErrorKind kind = error ? error->kind() : ErrorKind::other;
-  if (kind == ErrorKind::refused) {
+  // A study that could not be carried out says why itself.
+  if (kind == ErrorKind::refused || kind == ErrorKind::runtime) {
     console::print("calcul impossible : " + text);
     return text.empty() ? "erreur" : text;
   }

@@ -1,8 +1,12 @@
 #include "bridge/drawing/feeder.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
+#include "bridge/drawing/profile.h"
 #include "bridge/drawing/units.h"
+#include "der/dispatch/ev_charging.h"
 
 namespace {
 
@@ -27,6 +31,7 @@ class Conversion {
     for (const SeriesElement& element : topology_.series) add_series(element);
     add_shunts();
     for (Dipole* dipole : topology_.bus_dipoles) add_bus_dipole(*dipole);
+    if (options_.steps) add_fleets();
     return std::move(result_);
   }
 
@@ -75,19 +80,55 @@ class Conversion {
   void add_bus_dipole(Dipole& dipole) {
     const int node = *dipole.getBusIndex();
     const auto kind = special(dipole);
-    if (kind == Special::ev && options_.ev_as_der) return;
+    if (kind == Special::ev && (options_.ev_as_der || options_.steps)) return;
     if (kind == Special::capbank && !options_.caps_as_load) return;
     const std::string label = dipole.name.value_or("");
     add_load(&dipole, node, label, Complex(dipole.Pload, dipole.Qload),
              kind == Special::capbank ? fixed_impedance : consumer);
     if (dipole.kind() == Kind::PVbus) {
-      der::DER unit = der_of(dipole);
-      unit.bus = name(node);
-      feeder_.add_der(std::move(unit));
-      result_.units.push_back(&dipole);
+      add_generator(dipole);
     } else if (&dipole != topology_.slack_dipole) {
       add_load(&dipole, node, label, -Complex(dipole.Pgen, dipole.Qgen), fixed_power);
     }
+  }
+
+  void add_generator(Dipole& dipole) {
+    if (!options_.steps) {
+      add_unit(dipole, der_of(dipole));
+      return;
+    }
+    const Value* shape = dipole.extra.find("profile");
+    const std::string label = "profil de " + der_of(dipole).name;
+    Series available = profile(shape ? *shape : 1.0, options_.steps->count, label).value();
+    double highest = 1;
+    for (const double factor : available) highest = std::max(highest, std::abs(factor));
+    for (double& power : available) power *= kilo * dipole.Pgen;
+    add_unit(dipole, der_of(dipole, highest));
+    result_.available.push_back(std::move(available));
+  }
+
+  void add_fleets() {
+    for (Dipole* dipole : topology_.bus_dipoles) {
+      if (special(*dipole) != Special::ev) continue;
+      const der::dispatch::EVFleet fleet = ev_fleet(*dipole);
+      Series power =
+          ev_uncontrolled(fleet, static_cast<int>(options_.steps->count), options_.steps->hours);
+      for (double& kw : power) kw = 0 - kw;
+      const double rating = std::max(fleet.n * fleet.p_kw, 0.001);
+      add_unit(*dipole, {.s_kva = rating,
+                         .p_kw = power.front(),
+                         .kind = "ev",
+                         .control = {.mode = "q"},
+                         .name = fleet.name,
+                         .p_rated = rating});
+      result_.available.push_back(std::move(power));
+    }
+  }
+
+  void add_unit(Dipole& dipole, der::DER unit) {
+    unit.bus = name(*dipole.getBusIndex());
+    feeder_.add_der(std::move(unit));
+    result_.units.push_back(&dipole);
   }
 
   // Power in MW and Mvar.

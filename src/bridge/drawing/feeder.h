@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "base/series.h"
 #include "bridge/drawing/topology.h"
 #include "der/feeder/feeder.h"
 
@@ -11,12 +13,21 @@ struct DrawnFeeder {
   der::Feeder feeder;
   std::vector<Dipole*> loads;  ///< the bus dipole of each load; null for what no bus dipole draws
   std::vector<Dipole*> units;  ///< the bus dipole of each unit
+  std::vector<Series> available;  ///< power of each unit at each step, kW, for a study over steps
 };
 
-/// What the study leaves out to model it itself.
+/// The steps of a study.
+struct Steps {
+  std::size_t count;
+  double hours;  ///< length of each
+};
+
 struct FeederOptions {
   bool ev_as_der = false;    ///< fleets of electric vehicles are no loads
-  bool caps_as_load = true;  ///< capacitor banks are loads
+  bool caps_as_load = true;  ///< capacitor banks are loads; else the study models them itself
+  /// Gives the units what they have at each step, and makes the fleets units that charge without
+  /// control, behind the others.
+  std::optional<Steps> steps = {};
 };
 
 /// Throws a BridgeError for a drawing that is no feeder. Powers that follow no load factor, those

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
+#include "bridge/drawing/strict.h"
 
 namespace {
 
@@ -27,4 +28,10 @@ std::optional<std::vector<double>> profile(const Value& value, std::optional<std
   if (values.size() == 1) return std::vector<double>(*steps, values[0]);
   throw BridgeError(
       texts::format("%s : %d valeurs au lieu de %d", {std::string(name), values.size(), *steps}));
+}
+
+double time_step(const Request& request) {
+  const double hours = strict::number(request, "time-step", 1);
+  if (!(hours > 0)) throw value_error("time-step : une durée positive est attendue");
+  return hours;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/value.h"
+#include "request/request.h"
 
 /// A request value as a series with one number for each time step; a single number holds for all of
 /// them. Without a number of steps the series is as long as the value. Absent for no value. Throws
@@ -13,3 +14,6 @@
 std::optional<std::vector<double>> profile(const Value& value,
                                            std::optional<std::size_t> steps = {},
                                            std::string_view name = "profil");
+
+/// The header element `time-step`, the length of a study's steps in hours.
+double time_step(const Request& request);

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
 #include "bridge/drawing/strict.h"
 #include "circuit/equipment.h"
 
@@ -66,4 +69,20 @@ der::DER der_of(const Dipole& dipole, double highest) {
                       .priority = equipment::text(dipole, "priority", "P")},
           .name = equipment::label(dipole, "G"),
           .p_rated = std::max(highest_kw, smallest)};
+}
+
+der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
+  const double count = numbers::round(strict::number(dipole, "evCount", 10), 0);
+  if (!(std::abs(count) <= 1e9)) {
+    throw value_error(texts::format("%s : evCount trop grand", {dipole.text()}));
+  }
+  return {.name = equipment::label(dipole, "VE"),
+          .n = static_cast<int>(count),
+          .e_kwh = strict::number(dipole, "evBattery", 50),
+          .p_kw = strict::number(dipole, "evCharger", 7.4),
+          .arrival_h = strict::number(dipole, "evArrival", 18),
+          .departure_h = strict::number(dipole, "evDeparture", 7),
+          .soc_arr = strict::number(dipole, "evSocArr", 0.3),
+          .soc_dep = strict::number(dipole, "evSocDep", 0.9),
+          .mode = equipment::text(dipole, "evMode", "uncontrolled")};
 }

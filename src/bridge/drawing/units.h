@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "circuit/dipole.h"
+#include "der/dispatch/dispatch.h"
 #include "der/feeder/feeder.h"
 
 /// A load bus that stands for equipment of its own.
@@ -16,3 +17,6 @@ bool is_var_compensator(const Dipole& dipole);
 /// The unit behind an inverter that a generator bus stands for, still without its `bus`. It is
 /// rated for `highest` times the drawn power when the drawing gives no rating.
 der::DER der_of(const Dipole& dipole, double highest = 1);
+
+/// The fleet of electric vehicles that a load bus stands for.
+der::dispatch::EVFleet ev_fleet(const Dipole& dipole);

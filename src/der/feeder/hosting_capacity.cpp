@@ -10,19 +10,34 @@
 namespace der::loadflow3ph {
 namespace {
 
+constexpr double smallest = 0.001;  // kVA, of a unit without power
+
+// Apparent for active power of the unit, so that it has reactive power to control the voltage with.
+double rating_per_kw(const InverterControl& control) {
+  if (control.mode != "pf") return 1.1;
+  if (!(control.pf > 0))
+    throw value_error("facteur de puissance : une valeur positive est attendue");
+  return 1 / std::min(control.pf, 1.0);
+}
+
 /// Tries powers of one inverter on a feeder that is made ready once.
 class Trial {
  public:
   Trial(const Feeder& feeder, const std::string& bus, const HostingOptions& options)
-      : options_(options), feeder_(feeder), unit_(add_unit(bus)), sweep_(feeder_) {}
+      : options_(options),
+        rating_per_kw_(rating_per_kw(options.control)),
+        feeder_(feeder),
+        unit_(add_unit(bus)),
+        sweep_(feeder_) {}
 
   bool passes(double p_kw) {
     unit_.p_kw = p_kw;
-    unit_.s_kva = unit_.p_rated = std::max(p_kw, 0.001);
+    unit_.s_kva = std::max(p_kw * rating_per_kw_, smallest);
+    unit_.p_rated = std::max(p_kw, smallest);
     sweep_.inverters.back() = Inverter(unit_);
     try {
       const LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
-      return result.converged && result.v_max().value <= options_.v_max &&
+      return result.converged && result.v_max().value <= options_.v_max + v_tolerance &&
              is_loading_allowed(result.loading_pct);
     } catch (const LoadFlowError&) {
       return false;  // diverged
@@ -38,8 +53,11 @@ class Trial {
     for (const char phase : PHASES) {
       if (topology.phases[*place][*PH.find(std::string_view(&phase, 1))]) phases += phase;
     }
-    return feeder_.add_der(
-        {.bus = bus, .s_kva = 0.001, .phases = phases, .control = options_.control, .name = "HC"});
+    return feeder_.add_der({.bus = bus,
+                            .s_kva = smallest,
+                            .phases = phases,
+                            .control = options_.control,
+                            .name = "HC"});
   }
 
   bool is_loading_allowed(const std::vector<double>& loading_pct) const {
@@ -51,6 +69,7 @@ class Trial {
   }
 
   const HostingOptions& options_;
+  const double rating_per_kw_;
   Feeder feeder_;
   DER& unit_;
   Sweep sweep_;

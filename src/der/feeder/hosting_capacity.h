@@ -18,7 +18,8 @@ struct HostingOptions {
 
 /// The largest power of an inverter, kW, that can be connected to the bus on all its phases while
 /// every voltage and every loading stays allowed; 0 when not even the feeder as it is does so.
-/// Throws a LoadFlowError for a feeder that is no tree, and a KeyError for a bus that it lacks.
+/// Throws a LoadFlowError for a feeder that is no tree, a KeyError for a bus that it lacks, and a
+/// ValueError for a power factor that is not above 0.
 double hosting_capacity(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options = {});
 

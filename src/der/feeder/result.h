@@ -17,6 +17,9 @@ class LoadFlowError : public Error {
       : Error(ErrorKind::runtime, "LoadFlowError", text) {}
 };
 
+/// How far a voltage may pass a limit by rounding, pu.
+inline constexpr double v_tolerance = 1e-9;
+
 /// What the places in the lists of a result are called. Names need not differ.
 struct FeederNames {
   std::vector<std::string> buses;

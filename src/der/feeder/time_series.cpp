@@ -45,8 +45,10 @@ void add_up(TimeSeries& series, const SeriesOptions& options) {
   };
   series.energy_loss_kwh = sum(series.p_loss) * options.dt_h;
   series.energy_source_kwh = sum(series.p_source) * options.dt_h;
-  series.hours_overvoltage = hours(series.v_max, [&](double v) { return v > options.v_highest; });
-  series.hours_undervoltage = hours(series.v_min, [&](double v) { return v < options.v_lowest; });
+  series.hours_overvoltage =
+      hours(series.v_max, [&](double v) { return v > options.v_highest + v_tolerance; });
+  series.hours_undervoltage =
+      hours(series.v_min, [&](double v) { return v < options.v_lowest - v_tolerance; });
   for (TimeSeries::Unit& unit : series.units) {
     unit.energy_kwh = sum(unit.p) * options.dt_h;
     unit.energy_curt_kwh = sum(unit.curt) * options.dt_h;

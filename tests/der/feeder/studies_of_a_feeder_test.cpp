@@ -82,6 +82,34 @@ TEST(HostingCapacity, IsWhatBisectionFinds) {
   EXPECT_EQ(hosting_capacity(feeder, "B"), low);
 }
 
+// Without load, 3 kW through 1.6 ohm at 0.4 kV raise the voltage by 3 %. Reactive power drawn over
+// 1.6 ohm of reactance lowers it by as much for each kvar.
+TEST(HostingCapacity, GrowsWithTheReactivePowerThatTheInverterDraws) {
+  Feeder feeder = two_buses();
+  feeder.loads.clear();
+  feeder.lines[0] = Line::balanced({.frm = "S", .to = "B", .r = 1.6, .x = 1.6});
+  const auto found = [&](const InverterControl& control) {
+    return hosting_capacity(feeder, "B", {.control = control, .tol_kw = 1e-3});
+  };
+  const double plain = found({});
+  EXPECT_GT(found({.pf = 0.95}), 1.3 * plain);
+  EXPECT_EQ(found({.pf = 1.2}), plain);
+  EXPECT_GT(found({.mode = "volt_var", .vv_curve = {{1.0, 0.0}, {1.05, -0.44}}}), 1.3 * plain);
+  EXPECT_THROW(found({.pf = 0}), Error);
+}
+
+// At an angle the magnitude of the source's voltage is off by rounding.
+TEST(VoltageLimits, HoldAtTheLimitItself) {
+  Feeder feeder = two_buses();
+  feeder.loads.clear();
+  feeder.v_source_pu = 1.05;
+  for (int degrees = 0; degrees < 360; degrees += 7) {
+    feeder.angle_source_deg = degrees;
+    EXPECT_GT(hosting_capacity(feeder, "S", {.v_max = 1.05}), 0) << degrees;
+    EXPECT_EQ(time_series(feeder, {1}).hours_overvoltage, 0) << degrees;
+  }
+}
+
 TEST(HostingCapacity, OfALateralWithOnePhase) {
   Feeder feeder = two_buses();
   feeder.add_bus("L", 0.4, "b");

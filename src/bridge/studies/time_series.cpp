@@ -1,0 +1,89 @@
+#include "der/feeder/time_series.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/profile.h"
+#include "bridge/drawing/results.h"
+#include "bridge/studies/feeder_studies.h"
+#include "request/answer_format.h"
+
+using answer_format::append_line;
+using answer_format::fmt;
+using der::loadflow3ph::TimeSeries;
+
+namespace {
+
+Series times(Series series, double factor) {
+  for (double& value : series) value *= factor;
+  return series;
+}
+
+Series load_profile(const Request& request) {
+  auto factors = profile(request.header("load-profile"), {}, "load-profile");
+  if (!factors) {
+    throw BridgeError("<load-profile> (coefficients des charges, un par pas) manquant");
+  }
+  if (factors->empty()) throw value_error("load-profile : aucune valeur");
+  return std::move(*factors);
+}
+
+std::string section_of(const TimeSeries& series, double dt_h) {
+  const struct {
+    const char* tag;
+    const Series& values;
+    double factor;
+  } rows[] = {
+      {"V-min", series.v_min, 1},
+      {"V-max", series.v_max, 1},
+      {"P-losses", series.p_loss, 1e-3},
+      {"Q-losses", series.q_loss, 1e-3},
+      {"P-source", series.p_source, 1e-3},
+      {"Q-source", series.q_source, 1e-3},
+      {"loading-max", series.loading_max, 1},
+  };
+  std::string section = "<timeSeries>\n";
+  append_line(section, "time-step", fmt(dt_h));
+  append_line(section, "steps", std::to_string(series.v_min.size()));
+  for (const auto& [tag, values, factor] : rows) {
+    append_line(section, tag, answer_format::list(times(values, factor)));
+  }
+  append_line(section, "energy-losses", fmt(series.energy_loss_kwh / 1000));
+  append_line(section, "energy-source", fmt(series.energy_source_kwh / 1000));
+  append_line(section, "hours-overvoltage", fmt(series.hours_overvoltage));
+  append_line(section, "hours-undervoltage", fmt(series.hours_undervoltage));
+  return section += "</timeSeries>\n";
+}
+
+// Gives every bus dipole the series of its voltage, and of the unit that it stands for.
+void write_series(const Topology& topology, const DrawnFeeder& drawn, const TimeSeries& series) {
+  for (Dipole* dipole : topology.bus_dipoles) {
+    const int node = *dipole->getBusIndex();
+    Series kv;
+    for (const Series& buses : series.v_bus_pu) kv.push_back(buses[node - 1] * topology.kv[node]);
+    dipole->out_tags = {{"Vt", std::move(kv)}};
+  }
+  for (std::size_t k = 0; k < drawn.units.size(); ++k) {
+    const TimeSeries::Unit& unit = series.units[k];
+    auto& tags = drawn.units[k]->out_tags;
+    tags["Pt"] = times(unit.p, 1e-3);
+    tags["Qt"] = times(unit.q, 1e-3);
+    tags["energy"] = unit.energy_kwh / 1000;
+    tags["energy-curtailed"] = unit.energy_curt_kwh / 1000;
+  }
+}
+
+}  // namespace
+
+std::string solve_time_series(Network& network, const Request& request) {
+  const Topology topology(network);
+  const Series factors = load_profile(request);
+  const double dt_h = time_step(request);
+  const DrawnFeeder drawn = to_feeder(topology, {.steps = Steps{factors.size(), dt_h}});
+  const TimeSeries series = der::loadflow3ph::time_series(
+      drawn.feeder, factors, {.der_profiles = drawn.available, .dt_h = dt_h});
+  show_load_flow(topology, drawn, *std::ranges::max_element(factors));
+  write_series(topology, drawn, series);
+  return section_of(series, dt_h);
+}
