@@ -15,9 +15,14 @@ class Builder {
  public:
   explicit Builder(Document& document) : document_(document) {}
 
-  void start(const char* name) {
+  /// The attributes are names and values in turn, with a null pointer behind them.
+  void start(const char* name, const char** attributes) {
     const auto place = static_cast<std::int32_t>(document_.nodes_.size());
     document_.nodes_.push_back({.name = store(name)});
+    for (; *attributes; attributes += 2) {
+      const Document::Piece attribute = store(attributes[0]);
+      document_.attributes_.push_back({place, attribute, store(attributes[1])});
+    }
     document_.nodes_.back().text.start = static_cast<std::uint32_t>(document_.characters_.size());
     if (!open_.empty()) {
       Open& parent = open_.back();
@@ -69,7 +74,10 @@ Document::Document(std::string_view text) {
       XML_ParserCreate("UTF-8"), XML_ParserFree);
   XML_SetUserData(parser.get(), &state);
   XML_SetElementHandler(
-      parser.get(), [](void* data, const char* name, const char**) { builder(data).start(name); },
+      parser.get(),
+      [](void* data, const char* name, const char** attributes) {
+        builder(data).start(name, attributes);
+      },
       [](void* data, const char*) { builder(data).end(); });
   XML_SetCharacterDataHandler(parser.get(), [](void* data, const char* characters, int length) {
     builder(data).text(characters, length);
@@ -97,6 +105,17 @@ std::string_view Element::text() const {
 
 Element::Children Element::children() const {
   return {document_, place_ < 0 ? -1 : document_->nodes_[place_].first_child};
+}
+
+std::vector<std::pair<std::string_view, std::string_view>> Element::attributes() const {
+  std::vector<std::pair<std::string_view, std::string_view>> list;
+  if (place_ < 0) return list;
+  const auto own =
+      std::ranges::equal_range(document_->attributes_, place_, {}, &Document::Attribute::element);
+  for (const Document::Attribute& attribute : own) {
+    list.emplace_back(document_->at(attribute.name), document_->at(attribute.value));
+  }
+  return list;
 }
 
 Element Element::child(std::string_view name) const {

@@ -3,9 +3,10 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-/// XML element trees: names, children in order, and the text before the first child.
+/// XML element trees: names, attributes, children in order, and the text before the first child.
 namespace xml {
 
 class Document;
@@ -44,6 +45,8 @@ class Element {
   std::string_view name() const;
   std::string_view text() const;
   Children children() const;
+  /// Names and values, in document order.
+  std::vector<std::pair<std::string_view, std::string_view>> attributes() const;
 
   /// The first direct child of that name.
   Element child(std::string_view name) const;
@@ -76,12 +79,18 @@ class Document {
     std::int32_t first_child = -1;
     std::int32_t next_sibling = -1;
   };
+  struct Attribute {
+    std::int32_t element;
+    Piece name;
+    Piece value;
+  };
 
   std::string_view at(Piece piece) const {
     return std::string_view(characters_).substr(piece.start, piece.length);
   }
 
   std::vector<Node> nodes_;
+  std::vector<Attribute> attributes_;  // element by element
   std::string characters_;
 };
 

@@ -18,6 +18,22 @@ TEST(Xml, KeepsNamesOrderAndTheTextBeforeTheFirstChild) {
   EXPECT_EQ(root.child("z").child("x").text(), "");
 }
 
+TEST(Xml, GivesEachElementItsAttributes) {
+  const xml::Document document("<r a='1'><x b='&lt;2' c=''>text</x><y/><z d='4'/></r>");
+  const auto attributes = [&](const char* name) {
+    std::string all;
+    for (const auto& [key, value] : document.root().child(name).attributes()) {
+      all += std::string(key) + "=" + std::string(value) + ";";
+    }
+    return all;
+  };
+  EXPECT_EQ(attributes("x"), "b=<2;c=;");
+  EXPECT_EQ(attributes("y"), "");
+  EXPECT_EQ(attributes("z"), "d=4;");
+  EXPECT_EQ(attributes("missing"), "");
+  EXPECT_EQ(document.root().child("x").text(), "text");
+}
+
 TEST(Xml, RefusesWhatIsNotWellFormed) {
   for (const char* text :
        {"", "<r>", "<r><a></r></a>", "<r/><r/>", "<r>&nothing;</r>", "<r>\x01</r>"}) {
