@@ -69,6 +69,33 @@ void year_of_faults(benchmark::State& state) {
       benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
+// A long line with a tap changer at its source, a bank and an inverter on each of its quarters.
+void day_of_volt_var_control(benchmark::State& state) {
+  const int buses = static_cast<int>(state.range(0));
+  Feeder feeder{.source = "0"};
+  feeder.add_bus("0", 20);
+  std::vector<ivvc::CapBank> banks;
+  for (int bus = 1; bus < buses; ++bus) {
+    const std::string name = std::to_string(bus);
+    feeder.add_bus(name, 20);
+    feeder.add_line(Line::balanced(
+        {.frm = std::to_string(bus - 1), .to = name, .r = 4.0 / buses, .x = 4.0 / buses}));
+    feeder.add_load(Load::balanced(name, 4000.0 / buses, 2000.0 / buses));
+    if (bus % (buses / 4) != 0) continue;
+    banks.push_back({.name = name, .bus = name, .q_step_kvar = 150, .n_steps = 4});
+    feeder.add_der({.bus = name, .s_kva = 500, .p_kw = 300});
+  }
+  Series load;
+  for (int hour = 0; hour < 24; ++hour)
+    load.push_back(0.7 - 0.3 * std::cos(hour * std::numbers::pi / 12));
+  int load_flows = 0;
+  for (auto _ : state) load_flows = ivvc::run_ivvc(feeder, load, {}, banks).n_eval;
+  state.counters["load_flows"] = load_flows;
+  state.counters["per_load_flow"] = benchmark::Counter(
+      load_flows, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
 BENCHMARK(year_of_faults)->Arg(2)->Arg(8)->Arg(32)->Unit(benchmark::kMillisecond);
+BENCHMARK(day_of_volt_var_control)->Arg(20)->Arg(200)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "bridge/metering/ami.h"
 #include "bridge/studies/feeder_studies.h"
 #include "bridge/studies/flisr.h"
+#include "bridge/studies/ivvc.h"
 #include "bridge/studies/json_study.h"
 #include "circuit/equipment.h"
 #include "loadflow/compensation.h"
@@ -87,7 +88,8 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"dispatch", {.remarks = of_plans}},
     {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},
     {"ivvc",
-     {.shows_buses = true,
+     {.run = drawn_study<solve_ivvc>,
+      .shows_buses = true,
       .moves_taps = true,
       .remarks = {.compensators = Compensators::on_droop_line}}},
     {"vpp", {.shows_buses = true, .remarks = of_plans}},

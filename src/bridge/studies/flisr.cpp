@@ -207,12 +207,14 @@ void Report::add_year(const ReliabilityResult& year) {
 
 void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const FaultStudy& study,
                      const Scenario& scenario) {
+  const double source_angle = topology.slack_dipole->phase;
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
     const int zone = study.zones().of_node[node];
-    const Complex v = scenario.voltages[node] * topology.kv[node];
+    const Complex v =
+        scenario.voltages[node] * std::polar(topology.kv[node], source_angle + topology.shift[node]);
     dipole->V = std::abs(v);
-    dipole->phase = std::arg(v);
+    dipole->phase = v == 0.0 ? 0 : std::arg(v);
     dipole->U = dipole->V * 1000 / std::numbers::sqrt3;  // to neutral, where V is line to line
     dipole->out_tags = {{"outage-min", scenario.t_auto[zone] / minute},
                         {"outage-manual-min", scenario.t_manual[zone] / minute}};

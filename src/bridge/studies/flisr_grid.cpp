@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <unordered_set>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -115,7 +115,6 @@ class GridBuilder {
   void add_switch(int a, int b, Dipole& dipole);
   std::string switch_name(const Dipole& dipole);
   void add_bus_dipole(const Dipole& dipole);
-  void add_load(int node, const Dipole& dipole);
   double customers(const Dipole& dipole);
   void add_shunt(int node, Complex mva) { grid_.shunts.push_back({node, kilo * mva}); }
 
@@ -237,9 +236,8 @@ std::string GridBuilder::switch_name(const Dipole& dipole) {
 void GridBuilder::add_bus_dipole(const Dipole& dipole) {
   const int node = *dipole.getBusIndex();
   const Complex load(dipole.Pload, dipole.Qload);
-  if (dipole.kind() == Kind::PVbus) {
-    grid_.units.push_back({node, der_of(dipole)});
-  } else if (dipole.kind() == Kind::PQbus && Complex(dipole.Pgen, dipole.Qgen) != 0.0) {
+  const bool generates = Complex(dipole.Pgen, dipole.Qgen) != 0.0;
+  if (dipole.kind() == Kind::PVbus || (dipole.kind() == Kind::PQbus && generates)) {
     grid_.units.push_back({node, der_of(dipole)});
   }
   if (load == 0.0) return;

@@ -1,0 +1,66 @@
+#include "bridge/studies/ivvc_controls.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "bridge/drawing/units.h"
+#include "circuit/equipment.h"
+
+namespace {
+
+using der::ivvc::CapBank;
+
+constexpr double kilo = 1000;
+
+void find_tap_changer(const Topology& topology, DrawnControls& controls) {
+  std::size_t transformers = 0;  // the feeder has one for each element with a ratio
+  for (const SeriesElement& element : topology.series) {
+    const Branch* branch = topology.series_tap(element);
+    if (!branch) continue;
+    const std::size_t transformer = transformers++;
+    Dipole* dipole = Topology::changer(*branch);
+    if (!dipole || equipment::text(*dipole, "tapMode", "fixed").empty()) continue;
+    const tapchanger::TapChanger changer(*dipole);
+    if (controls.changer && (controls.changer->automatic || !changer.automatic)) continue;
+    const auto link = std::ranges::find(branch->chain, dipole, &Branch::Link::dipole);
+    const bool fed_from_start = topology.feeder_transformer(element).upstream == branch->nodeIn;
+    controls.changer = changer;
+    controls.oltc = {.transformer = transformer,
+                     .pos0 = changer.pos,
+                     .pct = changer.pct,
+                     .faces_load = (link->sense > 0) != fed_from_start};
+  }
+}
+
+CapBank bank_of(const Dipole& dipole, const Topology& topology) {
+  constexpr std::string_view reactors[] = {"reactor", "inductance", "inductor", "l"};
+  const bool is_reactor =
+      std::ranges::find(reactors, equipment::trimmed_word(dipole, "capKind")) != std::end(reactors);
+  const double q_step = kilo * std::abs(equipment::number(dipole, "capQstep", 0.1));
+  const int n_steps = std::max(0, equipment::whole(dipole, "capSteps", 4));
+  CapBank bank{.name = equipment::label(dipole, "C"),
+               .bus = topology.names[*dipole.getBusIndex()],
+               .q_step_kvar = is_reactor ? -q_step : q_step,
+               .n_steps = n_steps,
+               .step0 = std::clamp(equipment::whole(dipole, "capStep0", 0), 0, n_steps)};
+  if (asks_to_regulate(dipole, "capMode")) {
+    const double v = equipment::number(dipole, "capVset", 1);
+    const double band = std::abs(equipment::number(dipole, "capBand", 0.02));
+    bank.v_lo = v - band / 2;
+    bank.v_hi = v + band / 2;
+  }
+  return bank;
+}
+
+}  // namespace
+
+DrawnControls find_controls(const Topology& topology, const Steps& steps) {
+  DrawnControls controls{.drawn = to_feeder(topology, {.caps_as_load = false, .steps = steps})};
+  for (Dipole* dipole : topology.bus_dipoles) {
+    if (special(*dipole) != Special::capbank) continue;
+    controls.banks.push_back(bank_of(*dipole, topology));
+    controls.bank_dipoles.push_back(dipole);
+  }
+  find_tap_changer(topology, controls);
+  return controls;
+}

@@ -1,0 +1,91 @@
+#include "bridge/studies/ivvc.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/drawn.h"
+#include "bridge/studies/ivvc_controls.h"
+
+namespace {
+
+std::string named(const std::string& name, const std::string& data = "") {
+  return element("name", name) + data;
+}
+const std::string ohms = element("R_X", "[1, 1]");
+
+// A tap changer behind a fixed one of the same name.
+TEST(DrawnControls, TheTapChangerThatRegulatesIsMoved) {
+  for (const bool regulates : {true, false}) {
+    for (const bool turned : {false, true}) {
+      Drawing drawing;
+      drawing.add("SlackBus", element("V", "20"), "1", "N");
+      drawing.add("PQbus", element("Pload", "1"), "2", "N");
+      drawing.add("PQbus", element("Pload", "1"), "3", "N");
+      drawing.add("Impedance", named("T", ohms + element("tapPos", "1")), "1", "2");
+      drawing.add("Impedance",
+                  named("T", ohms + element("tapPos", "3") +
+                                 element("tapMode", regulates ? "auto" : "fixed")),
+                  turned ? "3" : "2", turned ? "2" : "3");
+      Drawn drawn(drawing);
+      const Topology topology(drawn.network);
+      const DrawnControls controls = find_controls(topology, {1, 1});
+      ASSERT_TRUE(controls.oltc);
+      EXPECT_EQ(controls.oltc->pos0, regulates ? 3 : 1);
+      EXPECT_EQ(controls.oltc->faces_load, regulates && turned);
+      const der::Transformer& moved =
+          controls.drawn.feeder.transformers[controls.oltc->transformer];
+      EXPECT_EQ(moved.frm, topology.names[regulates ? 2 : 1]);
+    }
+  }
+}
+
+TEST(DrawnControls, ABankIsWhatItsDataSay) {
+  struct Case {
+    const char* data;
+    double q_step_kvar;
+    int n_steps, step0;
+    double v_lo, v_hi;
+  };
+  for (const Case& c :
+       {Case{"", 100, 4, 0, 0.98, 1.02},
+        Case{"<capKind> Reactor </capKind><capQstep>-0.3</capQstep>", -300, 4, 0, 0.98, 1.02},
+        Case{"<capSteps>2.5</capSteps><capStep0>7</capStep0>", 100, 2, 2, 0.98, 1.02},
+        Case{"<capMode>Voltage</capMode><capVset>1.01</capVset><capBand>-0.04</capBand>", 100, 4, 0,
+             0.99, 1.03}}) {
+    Drawing drawing;
+    drawing.add("SlackBus", "", "1", "N");
+    drawing.add("PQbus", element("derType", "capbank") + c.data, "2", "N");
+    drawing.add("Impedance", ohms, "1", "2");
+    Drawn drawn(drawing);
+    const auto bank = find_controls(Topology(drawn.network), {1, 1}).banks.at(0);
+    EXPECT_EQ(bank.q_step_kvar, c.q_step_kvar) << c.data;
+    EXPECT_EQ(bank.n_steps, c.n_steps) << c.data;
+    EXPECT_EQ(bank.step0, c.step0) << c.data;
+    EXPECT_NEAR(bank.v_lo, c.v_lo, 1e-12) << c.data;
+    EXPECT_NEAR(bank.v_hi, c.v_hi, 1e-12) << c.data;
+  }
+}
+
+// The farm feeds 3 MW into the network above, and losses fall by the share that the answer says.
+TEST(VoltVarStudy, SavesEnergyAlsoWhereTheFeederExports) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Impedance", element("R_X", "[4, 0]"), "1", "2");
+  drawing.add("PVbus", element("Pgen", "3") + element("Sn", "3"), "2", "N");
+  drawing.add("PQbus", element("Qload", "1"), "2", "N");
+  drawing.add("PQbus", element("derType", "capbank") + element("capQstep", "1"), "2", "N");
+  Drawn drawn(drawing);
+  const std::string answer = solve_ivvc(drawn.network, drawn.request);
+  const auto kpi = [&](const std::string& name) {
+    const std::string start = "<kpi name=\"" + name + "\">";
+    return std::stod(answer.substr(answer.find(start) + start.size()));
+  };
+  const double before = kpi("S0 énergie appelée au poste (kWh)");
+  const double after = kpi("S2 énergie appelée au poste (kWh)");
+  EXPECT_LT(after, before);
+  EXPECT_LT(before, 0);
+  EXPECT_NEAR(kpi("S2 réduction de l'énergie appelée (%)"), 100 * (before - after) / -before, 1e-4);
+  EXPECT_EQ(drawn.dipole(5).out_tags.at("Qt"), Value(Series{1}));
+  EXPECT_EQ(drawn.dipole(3).out_tags.at("Pt"), Value(Series{3}));
+}
+
+}  // namespace
