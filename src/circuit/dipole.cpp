@@ -117,9 +117,8 @@ void Dipole::setImpedance(Complex Z) {
 
 void Dipole::setBusResults(const BusValues& values) {
   solved = values;
-  const Complex consumed(values.Pload, values.Qload);
-  const Complex power =
-      kind_ == Kind::PQbus ? consumed : Complex(values.Pgen, values.Qgen) - consumed;
+  const Complex consumed(values.Pload - values.Pgen, values.Qload - values.Qgen);
+  const Complex power = kind_ == Kind::PQbus ? consumed : Complex() - consumed;
   U = std::polar(1.0, values.phase) * (values.V * 1000);
   I = U == 0.0 ? 0 : std::conj(power * 1e6 / (std::numbers::sqrt3 * U)) + Complex();
 }

@@ -89,6 +89,10 @@ TEST_F(SmallNetwork, ResultsGoBackToTheDipoles) {
   EXPECT_NEAR(load.I.imag(), -144.338, 1e-3);
   EXPECT_NEAR(network.nodePotentials[load_node].real(), 11547.005, 1e-3);
 
+  load.Pgen = 12;  // a generator drawn as a load bus: its current counts as drawn
+  network.setLoadFlowResults(P, Q, V, angV);
+  EXPECT_NEAR(load.I.real(), -57.735, 1e-3);
+
   V[load_node] = 0.9;
   network.setLoadFlowResults(P, Q, V, angV);
   EXPECT_NEAR(line2.U.real(), 2000, 1e-9);  // line to line
