@@ -1,6 +1,7 @@
 // Load flows, hosting capacities and a year of time series on radial feeders with unbalanced loads.
 // The time for each bus and sweep should stay nearly flat from 100 to 100,000 buses, and a load
-// flow of 10,000 buses should take less than 15 ms.
+// flow of 10,000 buses should take less than 15 ms. The whole request of a drawn feeder grows with
+// its size too, most of it being reading and writing.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -9,6 +10,8 @@
 #include "der/feeder/hosting_capacity.h"
 #include "der/feeder/loadflow3ph.h"
 #include "der/feeder/time_series.h"
+#include "drawing.h"
+#include "server/solve.h"
 
 namespace {
 
@@ -89,6 +92,27 @@ void year(benchmark::State& state) {
   }
 }
 
+void drawn_load_flow(benchmark::State& state) {
+  const int buses = static_cast<int>(state.range(0));
+  constexpr int branch = 20;
+  Drawing drawing;
+  drawing.header("solve", "distributionLoadFlow").header("grid-voltage", "20000");
+  drawing.add("SlackBus", element("V", "20"), name(0), "N");
+  const std::string ohm = std::to_string(3.0 / (branch + buses / branch));
+  for (int bus = 1; bus < buses; ++bus) {
+    const int upstream = bus % branch == 0 ? bus - branch : bus - 1;
+    drawing.add("Impedance", element("R_X", "[" + ohm + ", " + ohm + "]"), name(upstream),
+                name(bus));
+    drawing.add("PQbus", element("Pload", std::to_string(4.0 / buses)), name(bus), "N");
+  }
+  const std::string request = drawing.text();
+  for (auto _ : state) {
+    if (!solve(request).answer.starts_with("<status>ok")) state.SkipWithError("refused");
+  }
+  count_buses(state, "per_bus", buses);
+}
+
+BENCHMARK(drawn_load_flow)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(load_flow)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(next_load_flow)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(hosting)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);

@@ -7,10 +7,12 @@
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/metering/ami.h"
+#include "bridge/studies/dispatch.h"
 #include "bridge/studies/feeder_studies.h"
 #include "bridge/studies/flisr.h"
 #include "bridge/studies/ivvc.h"
 #include "bridge/studies/json_study.h"
+#include "bridge/studies/opf.h"
 #include "circuit/equipment.h"
 #include "loadflow/compensation.h"
 #include "loadflow/fast_decoupled.h"
@@ -84,8 +86,8 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"hostingCapacity",
      {.run = drawn_study<solve_hosting_capacity>, .shows_buses = true, .remarks = of_feeders}},
     {"dynamics", {.moves_taps = true, .remarks = {.fixed_banks = true}}},
-    {"opf", {.shows_buses = true, .remarks = of_plans}},
-    {"dispatch", {.remarks = of_plans}},
+    {"opf", {.run = drawn_study<solve_opf>, .shows_buses = true, .remarks = of_plans}},
+    {"dispatch", {.run = drawn_study<solve_dispatch>, .remarks = of_plans}},
     {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},
     {"ivvc",
      {.run = drawn_study<solve_ivvc>,

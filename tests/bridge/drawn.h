@@ -9,7 +9,8 @@
 
 /// A drawn network as a study receives it. What a bus holds is drawn to the point "N".
 struct Drawn {
-  explicit Drawn(const Drawing& drawing, double grid_kv = 20) : request(drawing.text()) {
+  explicit Drawn(const Drawing& drawing, double grid_kv = 20) : Drawn(drawing.text(), grid_kv) {}
+  explicit Drawn(const std::string& text, double grid_kv = 20) : request(text) {
     network.networkNeutralPortId = extractNetworkNeutralPortId(request);
     network.Ubase = grid_kv;
     create_network(network, request);

@@ -30,6 +30,12 @@ std::optional<std::vector<double>> profile(const Value& value, std::optional<std
       texts::format("%s : %d valeurs au lieu de %d", {std::string(name), values.size(), *steps}));
 }
 
+std::optional<std::vector<double>> load_profile(const Request& request) {
+  auto factors = profile(request.header("load-profile"), {}, "load-profile");
+  if (factors && factors->empty()) throw value_error("load-profile : aucune valeur");
+  return factors;
+}
+
 double time_step(const Request& request) {
   const double hours = strict::number(request, "time-step", 1);
   if (!(hours > 0)) throw value_error("time-step : une durée positive est attendue");

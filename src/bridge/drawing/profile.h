@@ -15,5 +15,9 @@ std::optional<std::vector<double>> profile(const Value& value,
                                            std::optional<std::size_t> steps = {},
                                            std::string_view name = "profil");
 
+/// The header element `load-profile`: what the loads are multiplied by at each step of a study, at
+/// least one number. Absent when the request has none.
+std::optional<std::vector<double>> load_profile(const Request& request);
+
 /// The header element `time-step`, the length of a study's steps in hours.
 double time_step(const Request& request);

@@ -15,20 +15,6 @@ using der::loadflow3ph::TimeSeries;
 
 namespace {
 
-Series times(Series series, double factor) {
-  for (double& value : series) value *= factor;
-  return series;
-}
-
-Series load_profile(const Request& request) {
-  auto factors = profile(request.header("load-profile"), {}, "load-profile");
-  if (!factors) {
-    throw BridgeError("<load-profile> (coefficients des charges, un par pas) manquant");
-  }
-  if (factors->empty()) throw value_error("load-profile : aucune valeur");
-  return std::move(*factors);
-}
-
 std::string section_of(const TimeSeries& series, double dt_h) {
   const struct {
     const char* tag;
@@ -47,7 +33,7 @@ std::string section_of(const TimeSeries& series, double dt_h) {
   append_line(section, "time-step", fmt(dt_h));
   append_line(section, "steps", std::to_string(series.v_min.size()));
   for (const auto& [tag, values, factor] : rows) {
-    append_line(section, tag, answer_format::list(times(values, factor)));
+    append_line(section, tag, answer_format::list(scaled(values, factor)));
   }
   append_line(section, "energy-losses", fmt(series.energy_loss_kwh / 1000));
   append_line(section, "energy-source", fmt(series.energy_source_kwh / 1000));
@@ -67,8 +53,8 @@ void write_series(const Topology& topology, const DrawnFeeder& drawn, const Time
   for (std::size_t k = 0; k < drawn.units.size(); ++k) {
     const TimeSeries::Unit& unit = series.units[k];
     auto& tags = drawn.units[k]->out_tags;
-    tags["Pt"] = times(unit.p, 1e-3);
-    tags["Qt"] = times(unit.q, 1e-3);
+    tags["Pt"] = scaled(unit.p, 1e-3);
+    tags["Qt"] = scaled(unit.q, 1e-3);
     tags["energy"] = unit.energy_kwh / 1000;
     tags["energy-curtailed"] = unit.energy_curt_kwh / 1000;
   }
@@ -78,12 +64,15 @@ void write_series(const Topology& topology, const DrawnFeeder& drawn, const Time
 
 std::string solve_time_series(Network& network, const Request& request) {
   const Topology topology(network);
-  const Series factors = load_profile(request);
+  const std::optional<Series> factors = load_profile(request);
+  if (!factors) {
+    throw BridgeError("<load-profile> (coefficients des charges, un par pas) manquant");
+  }
   const double dt_h = time_step(request);
-  const DrawnFeeder drawn = to_feeder(topology, {.steps = Steps{factors.size(), dt_h}});
+  const DrawnFeeder drawn = to_feeder(topology, {.steps = Steps{factors->size(), dt_h}});
   const TimeSeries series = der::loadflow3ph::time_series(
-      drawn.feeder, factors, {.der_profiles = drawn.available, .dt_h = dt_h});
-  show_load_flow(topology, drawn, *std::ranges::max_element(factors));
+      drawn.feeder, *factors, {.der_profiles = drawn.available, .dt_h = dt_h});
+  show_load_flow(topology, drawn, *std::ranges::max_element(*factors));
   write_series(topology, drawn, series);
   return section_of(series, dt_h);
 }

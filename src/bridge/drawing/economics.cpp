@@ -1,0 +1,112 @@
+#include "bridge/drawing/economics.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/profile.h"
+#include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
+#include "circuit/equipment.h"
+#include "request/answer_format.h"
+
+namespace {
+
+constexpr double kilo = 1000;
+
+double highest(const Series& series) {
+  double highest = 0;
+  for (const double value : series) highest = std::max(highest, std::abs(value));
+  return highest;
+}
+
+}  // namespace
+
+Components components(const Topology& topology, std::size_t steps) {
+  Components result;
+  for (Dipole* dipole : topology.bus_dipoles) {
+    if (dipole->kind() != Kind::PVbus || is_var_compensator(*dipole)) continue;
+    const std::string kind = equipment::text(*dipole, "derType", "diesel");
+    const std::string name = equipment::label(*dipole, "G");
+    const double drawn = kilo * std::abs(dipole->Pgen);
+    const auto rating = strict::number_if_set(*dipole, "Sn");
+    if (kind == "pv" || kind == "wind" || kind == "dfig") {
+      const Value* shape = dipole->extra.find("profile");
+      const Series available =
+          scaled(*profile(shape ? *shape : 1.0, steps, "profil de " + name), kilo * dipole->Pgen);
+      const double power = std::max({drawn, highest(available), 0.001});
+      result.renewables.push_back({dipole, name, available, rating ? kilo * *rating : 1.1 * power});
+    } else if (kind == "bess") {
+      const auto energy = strict::number_if_set(*dipole, "Emax");
+      if (!energy) {
+        throw BridgeError(
+            texts::format("%s : énergie Emax (MWh) de la batterie manquante", {name}));
+      }
+      const double s_kva = rating ? kilo * *rating : drawn;
+      result.storages.push_back({dipole, name, kilo * *energy, drawn != 0 ? drawn : s_kva, s_kva,
+                                 strict::number(*dipole, "soc0", 0.5)});
+    } else {
+      result.gensets.push_back(
+          {dipole, name, rating ? kilo * *rating : drawn, strict::number(*dipole, "Pmin", 0.3),
+           strict::number(*dipole, "fuelPrice", 800), strict::number(*dipole, "startCost", 1000)});
+    }
+  }
+  return result;
+}
+
+EconomicHeader econ_header(const Request& request) {
+  EconomicHeader header;
+  header.load_profile = load_profile(request).value_or(Series{1});
+  const auto prices = [&](std::string_view tag, double otherwise) {
+    return *profile(request.header(tag, otherwise), header.steps(), tag);
+  };
+  header.price_import = prices("price-import", 110);
+  header.price_export = prices("price-export", 0);
+  header.dt_h = time_step(request);
+  return header;
+}
+
+double import_max(const Request& request, const der::dispatch::DispatchProblem& problem) {
+  const double limit = strict::number(request, "p-import-max", 0);
+  if (limit != 0) return kilo * limit;
+  double peak = 0;
+  for (const double load : problem.demand.load) peak = std::max(peak, load);
+  for (const auto& fleet : problem.ev_fleets) peak += fleet.n * fleet.p_kw;
+  for (const auto& storage : problem.storages) peak += storage.p_ch_max;
+  double sun_and_wind = 0;
+  for (const auto& source : problem.renewables) sun_and_wind += highest(source.p_avail);
+  const double reserve = problem.reserve_load_frac * peak + problem.reserve_ren_frac * sun_and_wind;
+  return std::max({100.0, 3 * peak, peak + reserve});
+}
+
+void set_profiles(const Components& components, const der::dispatch::Schedule& schedule) {
+  for (std::size_t k = 0; k < components.renewables.size(); ++k) {
+    components.renewables[k].dipole->out_tags = {{"Pt", scaled(schedule.renewables[k], 1e-3)}};
+  }
+  for (std::size_t k = 0; k < components.storages.size(); ++k) {
+    const auto& [pc, pd, soc] = schedule.storages[k];
+    components.storages[k].dipole->out_tags = {{"Pt", scaled(difference(pd, pc), 1e-3)},
+                                               {"socT", scaled(soc, 1e-3)}};
+  }
+  for (std::size_t k = 0; k < components.gensets.size(); ++k) {
+    components.gensets[k].dipole->out_tags = {{"Pt", scaled(schedule.gensets[k].p, 1e-3)},
+                                              {"ut", schedule.gensets[k].u}};
+  }
+}
+
+std::string kpi_section(std::string_view tag, double cost, const Indicators& kpi,
+                        const SeriesByName& series, std::string_view status) {
+  std::string section = "<" + std::string(tag) + ">\n";
+  answer_format::append_line(section, "cost", answer_format::fmt(cost));
+  answer_format::append_line(section, "solver-status", answer_format::esc(status));
+  for (const auto& [name, value] : kpi) {
+    if (const auto number = value.number()) {
+      answer_format::append_named(section, "kpi", name, answer_format::fmt(*number));
+    }
+  }
+  for (const auto& [name, values] : series) {
+    answer_format::append_named(section, "series", name, answer_format::list(values));
+  }
+  return section += "</" + std::string(tag) + ">\n";
+}

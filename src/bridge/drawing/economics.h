@@ -1,0 +1,72 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/series.h"
+#include "bridge/drawing/topology.h"
+#include "der/dispatch/dispatch.h"
+#include "request/request.h"
+
+/// What the economic studies take from a drawing and its request, and what they give back. Powers
+/// are in kW and kVA, energies in kWh, money in F. Units without a rating have the highest power
+/// that is drawn or asked of them.
+
+struct RenewableEntry {
+  Dipole* dipole;
+  std::string name;
+  Series available;  ///< at each step
+  double s_kva;
+};
+
+struct StorageEntry {
+  Dipole* dipole;
+  std::string name;
+  double e_kwh;
+  double p_kw;  ///< charging and discharging
+  double s_kva;
+  double soc0;  ///< share of e_kwh
+};
+
+struct GensetEntry {
+  Dipole* dipole;
+  std::string name;
+  double p_rated;
+  double p_min_pu;
+  double fuel_price;  ///< F/L
+  double start_cost;
+};
+
+/// The generator buses of a drawing, sorted by what they stand for.
+struct Components {
+  std::vector<RenewableEntry> renewables;
+  std::vector<StorageEntry> storages;
+  std::vector<GensetEntry> gensets;
+};
+
+/// For a study of so many steps. Throws a BridgeError for a battery without energy and a profile of
+/// another length.
+Components components(const Topology& topology, std::size_t steps);
+
+/// One value for each step, besides its length.
+struct EconomicHeader {
+  Series load_profile;  ///< multiplies the loads
+  Series price_import;  ///< F/kWh
+  Series price_export;
+  double dt_h;
+
+  std::size_t steps() const { return load_profile.size(); }
+};
+
+EconomicHeader econ_header(const Request& request);
+
+/// What the grid can deliver at most: `p-import-max` of the request, or as much as the problem may
+/// ever ask for, since a limit far above that spoils the search.
+double import_max(const Request& request, const der::dispatch::DispatchProblem& problem);
+
+/// Gives the components what a plan has them do. The plan has them in the same order.
+void set_profiles(const Components& components, const der::dispatch::Schedule& schedule);
+
+/// The answer section of an economic study. Indicators that are no numbers are left out.
+std::string kpi_section(std::string_view tag, double cost, const Indicators& kpi,
+                        const SeriesByName& series, std::string_view status);

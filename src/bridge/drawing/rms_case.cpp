@@ -1,0 +1,141 @@
+#include "bridge/drawing/rms_case.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "bridge/drawing/devices.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
+#include "machines/induction.h"
+
+namespace {
+
+using der::rms::Devices;
+using der::rms::RLine;
+using der::rms::RNetwork;
+
+// The taps of a transformer stand at its first end.
+RLine line_of(const Topology& topology, const SeriesElement& element, double sb) {
+  const auto base_impedance = [&](int node) { return topology.kv[node] * topology.kv[node] / sb; };
+  RLine line{.i = bus_of(element.a), .j = bus_of(element.b)};
+  line.name = topology.series_name(element);
+  const Branch* tapped = topology.series_tap(element);
+  if (!tapped) {
+    const Complex z = topology.series_impedance(element) / base_impedance(element.a);
+    line.r = z.real();
+    line.x = z.imag();
+    return line;
+  }
+  const Equivalent equivalent = tapped->equivalent();
+  int from = tapped->nodeIn;
+  int to = *tapped->nodeOut;
+  Complex ratio = equivalent.ratio;
+  Complex z = equivalent.Zref;
+  const auto changer =
+      std::ranges::find(tapped->chain, Topology::changer(*tapped), &Branch::Link::dipole);
+  if (changer != tapped->chain.end() && changer->sense < 0) {
+    std::swap(from, to);
+    z *= std::norm(ratio);
+    ratio = 1.0 / ratio;
+  }
+  z /= base_impedance(to);
+  line.i = bus_of(from);
+  line.j = bus_of(to);
+  line.r = z.real();
+  line.x = z.imag();
+  line.tap = ratio * topology.kv[to] / topology.kv[from];
+  return line;
+}
+
+std::shared_ptr<ParallelBranches> parallel_branches(const Topology& topology,
+                                                    const SeriesElement& element, double sb) {
+  if (element.branches.size() == 1) return nullptr;
+  const double base_admittance = sb / (topology.kv[element.a] * topology.kv[element.a]);
+  auto parallel = std::make_shared<ParallelBranches>();
+  for (const Branch* branch : element.branches) {
+    parallel->admittances.push_back(branch->equivalent().Yeq() / base_admittance);
+  }
+  return parallel;
+}
+
+RNetwork network_of(const Topology& topology, double sb) {
+  RNetwork network{.n = topology.n - 1, .s_base_mva = sb};
+  if (topology.net.f != 0) network.f = topology.net.f;
+  network.names.assign(topology.names.begin() + 1, topology.names.end());
+  for (const SeriesElement& element : topology.series) {
+    network.add_line(line_of(topology, element, sb));
+  }
+  for (const auto& [node, siemens] : topology.shunt) {
+    network.shunts[bus_of(node)] = siemens * topology.kv[node] * topology.kv[node] / sb;
+  }
+  return network;
+}
+
+// What the dipole draws besides the device that it stands for, MW and Mvar.
+Complex drawn_load(const Dipole& dipole) {
+  if (induction::is_machine(dipole)) return 0;
+  const Complex load(dipole.Pload, dipole.Qload);
+  return dipole.holdsVoltage() ? load : load - Complex(dipole.Pgen, dipole.Qgen);
+}
+
+bool has_reference(const Devices& devices) {
+  for (int place = 0; place < devices.size(); ++place) {
+    const auto role = devices.visit(place, [](const auto& device) { return device.role(); });
+    if (role == der::rms::Role::slack) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void ParallelBranches::open(std::size_t branch, der::rms::RLine& line) {
+  admittances[branch] = 0;
+  Complex closed;
+  for (const Complex y : admittances) closed += y;
+  if (closed == 0.0) {
+    line.in_service = false;
+    return;
+  }
+  const Complex z = 1.0 / closed;
+  line.r = z.real();
+  line.x = z.imag();
+}
+
+double RMSCase::rated_current(int device) const {
+  const double s_mva = sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
+  const double kv = topo.kv[*devs[device]->getBusIndex()];
+  return s_mva / (std::numbers::sqrt3 * kv) * 1000;
+}
+
+RMSCase build_rms(Network& network, const Request& request) {
+  Topology topology(network);
+  const double sb = strict::number(request, "dyn-sbase", network.Sbase);
+  if (!(sb > 0)) throw value_error("dyn-sbase : une puissance positive est attendue");
+  RNetwork rms = network_of(topology, sb);
+  Devices devices;
+  std::vector<Dipole*> devs;
+  for (Dipole* dipole : topology.bus_dipoles) {
+    const int node = *dipole->getBusIndex();
+    const Complex load = drawn_load(*dipole) / sb;
+    if (special(*dipole) == Special::capbank) {
+      rms.shunts[bus_of(node)] += std::conj(load);
+    } else if (load != 0.0) {
+      rms.add_load(bus_of(node), load);
+    }
+    const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
+    if (add_device(devices, *dipole, site)) devs.push_back(dipole);
+  }
+  if (!has_reference(devices)) {
+    throw BridgeError("aucune référence de tension pour la simulation");
+  }
+  std::vector<std::shared_ptr<ParallelBranches>> parallel;
+  for (const SeriesElement& element : topology.series) {
+    parallel.push_back(parallel_branches(topology, element, sb));
+  }
+  return {std::move(topology),
+          sb,
+          std::move(devs),
+          std::move(parallel),
+          {std::move(rms), std::move(devices)}};
+}

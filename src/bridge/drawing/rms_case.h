@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "bridge/drawing/topology.h"
+#include "der/dynamics/simulator.h"
+#include "request/request.h"
+
+/// Branches side by side, which are one line of a simulation.
+struct ParallelBranches {
+  std::vector<Complex> admittances;  ///< per unit; 0 for an open branch
+
+  /// Opens one of them; the line keeps the others.
+  void open(std::size_t branch, der::rms::RLine& line);
+};
+
+/// The drawn network, ready for one dynamic simulation. Node k is bus k - 1 of the simulation, and
+/// each series element is the line of its place.
+struct RMSCase {
+  Topology topo;
+  double sb;                  ///< power base, MVA
+  std::vector<Dipole*> devs;  ///< the bus dipole that each device stands for
+  /// Of each series element; null for a single branch. Events share them.
+  std::vector<std::shared_ptr<ParallelBranches>> parallel;
+  der::rms::RMSSimulator sim;
+
+  /// Rated current of a device, A.
+  double rated_current(int device) const;
+};
+
+inline int bus_of(int node) { return node - 1; }
+
+/// Every bus dipole that is a generator, a compensator or an induction machine becomes a device. Of
+/// the request it reads `dyn-sbase`. Throws a BridgeError for a network that cannot be simulated.
+RMSCase build_rms(Network& network, const Request& request);
