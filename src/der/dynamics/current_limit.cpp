@@ -7,90 +7,96 @@ namespace {
 
 using Eigen::Matrix2d;
 using Eigen::Vector2d;
-
-Vector2d pair(Complex z) { return {z.real(), z.imag()}; }
+using Eigen::VectorXd;
 
 Matrix2d multiplication_by(Complex z) {
   return Matrix2d{{z.real(), -z.imag()}, {z.imag(), z.real()}};
 }
 
 // How the excess follows what the source wants: in full along it, less across it.
-Matrix2d derivative_of_excess(const LimitedSource& source) {
-  const Vector2d along = pair(source.wanted).normalized();
+Matrix2d derivative_of_excess(const CurrentLimits::Source& source) {
+  const Vector2d along = Vector2d(source.wanted.real(), source.wanted.imag()).normalized();
   const double left = source.limit / std::sqrt(std::norm(source.wanted));
   return (1 - left) * Matrix2d::Identity() + left * along * along.transpose();
 }
 
-/// Newton's method on what the sources want. An excess that is missing lowers the voltage at every
-/// source, so that it wants more; only the shortened ones have an excess.
-class Settlement {
- public:
-  Settlement(std::vector<LimitedSource>& sources, LinearNetwork& network)
-      : sources_(sources), network_(network), errors_(sources.size()) {}
-
-  /// How far the sources are from what the present excesses make them want, per unit of their
-  /// limits.
-  double find_errors() {
-    shortened_.clear();
-    for (std::size_t k = 0; k < sources_.size(); ++k) {
-      if (sources_[k].is_short()) shortened_.push_back(&sources_[k]);
-      errors_[k] = sources_[k].free - sources_[k].wanted;
-    }
-    for (const LimitedSource* source : shortened_) add_effect(source->excess(), *source);
-    double largest = 0;
-    for (std::size_t k = 0; k < sources_.size(); ++k) {
-      largest = std::max(largest, std::sqrt(std::norm(errors_[k])) / sources_[k].limit);
-    }
-    return largest;
-  }
-
-  void correct() {
-    const Eigen::Index size = 2 * shortened_.size();
-    Eigen::MatrixXd jacobian = Eigen::MatrixXd::Identity(size, size);
-    Eigen::VectorXd changes(size);
-    for (Eigen::Index j = 0; j < size; j += 2) {
-      const LimitedSource& source = *shortened_[j / 2];
-      changes.segment<2>(j) = pair(errors_[&source - sources_.data()]);
-      const Matrix2d derivative = derivative_of_excess(source);
-      for (Eigen::Index i = 0; i < size; i += 2) {
-        const Complex effect = effect_on(*shortened_[i / 2], source);
-        jacobian.block<2, 2>(i, j) -= multiplication_by(effect) * derivative;
-      }
-    }
-    changes = jacobian.partialPivLu().solve(changes).eval();
-    for (Eigen::Index j = 0; j < size; j += 2) {
-      const Vector2d change = derivative_of_excess(*shortened_[j / 2]) * changes.segment<2>(j);
-      add_effect({change.x(), change.y()}, *shortened_[j / 2]);
-    }
-    for (std::size_t k = 0; k < sources_.size(); ++k) sources_[k].wanted += errors_[k];
-  }
-
- private:
-  /// What one source wants more for each unit that another does not deliver.
-  Complex effect_on(const LimitedSource& source, const LimitedSource& missing) {
-    return times(source.y, network_.response(missing.port)[source.port]);
-  }
-  void add_effect(Complex excess, const LimitedSource& of) {
-    for (std::size_t k = 0; k < sources_.size(); ++k) {
-      errors_[k] += times(effect_on(sources_[k], of), excess);
-    }
-  }
-
-  std::vector<LimitedSource>& sources_;
-  LinearNetwork& network_;
-  std::vector<Complex> errors_;
-  std::vector<const LimitedSource*> shortened_;
-};
-
 }  // namespace
 
-void settle(std::vector<LimitedSource>& sources, LinearNetwork& network) {
-  constexpr int most_rounds = 50;
+void CurrentLimits::couple(const std::vector<Complex>& effects) {
+  coupling_.insert(coupling_.end(), effects.begin(), effects.end());
+  factored_.clear();
+}
+
+void CurrentLimits::settle() {
+  constexpr int most_rounds = 100;
   constexpr double precision = 1e-11;
-  Settlement settlement(sources, network);
-  for (int round = 0; round < most_rounds && settlement.find_errors() > precision; ++round) {
-    settlement.correct();
+  constexpr double slow = 0.1;
+  double before = INF;
+  for (int round = 0; round < most_rounds; ++round) {
+    const double error = find_errors();
+    if (!(error > precision)) return;
+    if (shortened_ != factored_ || error > slow * before) factor();
+    correct();
+    before = error;
   }
+}
+
+// Returns the largest error, per unit of what the source wants.
+double CurrentLimits::find_errors() {
+  const std::size_t count = sources.size();
+  errors_.resize(count);
+  shortened_.clear();
+  for (std::size_t k = 0; k < count; ++k) {
+    errors_[k] = sources[k].free - sources[k].wanted;
+    if (sources[k].is_short()) shortened_.push_back(static_cast<int>(k));
+  }
+  for (const int j : shortened_) {
+    const Complex excess = sources[j].excess();
+    for (std::size_t k = 0; k < count; ++k) errors_[k] += times(coupling_[j * count + k], excess);
+  }
+  double largest = 0;
+  for (std::size_t k = 0; k < count; ++k) {
+    const double scale = std::max(sources[k].limit, std::sqrt(std::norm(sources[k].wanted)));
+    largest = std::max(largest, std::sqrt(std::norm(errors_[k])) / scale);
+  }
+  return largest;
+}
+
+void CurrentLimits::factor() {
+  const Eigen::Index size = 2 * shortened_.size();
+  Eigen::MatrixXd jacobian = Eigen::MatrixXd::Identity(size, size);
+  for (Eigen::Index column = 0; column < size; column += 2) {
+    const int j = shortened_[column / 2];
+    const Matrix2d derivative = derivative_of_excess(sources[j]);
+    for (Eigen::Index row = 0; row < size; row += 2) {
+      const Complex effect = coupling_[j * sources.size() + shortened_[row / 2]];
+      jacobian.block<2, 2>(row, column) -= multiplication_by(effect) * derivative;
+    }
+  }
+  inverse_.resize(size * size);
+  Eigen::Map<Eigen::MatrixXd>(inverse_.data(), size, size) = jacobian.inverse();
+  factored_ = shortened_;
+}
+
+void CurrentLimits::correct() {
+  const Eigen::Index size = 2 * shortened_.size();
+  VectorXd errors(size);
+  for (Eigen::Index k = 0; k < size; k += 2) {
+    const Complex error = errors_[shortened_[k / 2]];
+    errors.segment<2>(k) << error.real(), error.imag();
+  }
+  const VectorXd changes = Eigen::Map<Eigen::MatrixXd>(inverse_.data(), size, size) * errors;
+  const std::size_t count = sources.size();
+  for (Eigen::Index k = 0; k < size; k += 2) {
+    const int j = shortened_[k / 2];
+    const Vector2d excess = derivative_of_excess(sources[j]) * changes.segment<2>(k);
+    for (std::size_t i = 0; i < count; ++i) {
+      errors_[i] += times(coupling_[j * count + i], {excess.x(), excess.y()});
+    }
+  }
+  for (Eigen::Index k = 0; k < size; k += 2)
+    errors_[shortened_[k / 2]] = {changes[k], changes[k + 1]};
+  for (std::size_t k = 0; k < count; ++k) sources[k].wanted += errors_[k];
 }
 
 }  // namespace der::rms

@@ -34,14 +34,8 @@ Delivery MotorLoad::at(double vm) const {
   return {power(vm), (power(vm * (1 + h)) - power(vm * (1 - h))) / (2 * h)};
 }
 
-void MotorLoad::stall(double vm) {
-  const auto [slip, ok] = machine_.circuit.solve_slip(vm, machine_.t0, machine_.k);
-  if (!ok) stalled_ = slip;
-}
-
 Complex MotorLoad::power(double vm) const {
-  const double slip =
-      stalled_ ? *stalled_ : machine_.circuit.solve_slip(vm, machine_.t0, machine_.k).s;
+  const double slip = machine_.circuit.solve_slip(vm, machine_.t0, machine_.k).s;
   return -machine_.circuit.steady(vm, slip).S * machine_.scale.sr;
 }
 

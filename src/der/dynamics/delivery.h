@@ -33,20 +33,17 @@ class Compensation {
   std::optional<Side> held_;
 };
 
-/// A running machine at the slip at which it carries its load, or stalled.
+/// A running machine at the slip at which it carries its load, or stalled when it can't.
 class MotorLoad {
  public:
   explicit MotorLoad(const InductionMachine& machine) : machine_(machine) {}
 
   Delivery at(double vm) const;
-  /// Stalled for good, if it can't carry its load at this voltage.
-  void stall(double vm);
 
  private:
   Complex power(double vm) const;
 
   const InductionMachine& machine_;
-  std::optional<double> stalled_;  ///< at that slip
 };
 
 }  // namespace der::rms

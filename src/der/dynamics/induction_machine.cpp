@@ -8,6 +8,11 @@ constexpr InductionMachine::State standstill = {0, 0, 1};
 
 }  // namespace
 
+Complex InductionMachine::z() const {
+  if (!connected) return INF;
+  return Complex(circuit.data().rs, circuit.transient().X_transient) / scale.sr;
+}
+
 // The load torque becomes what the machine carries at its operating point.
 InductionMachine::State InductionMachine::init(Complex V, Complex S) {
   connected = !starts_later();

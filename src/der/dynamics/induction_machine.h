@@ -30,9 +30,8 @@ struct InductionMachine {
   static constexpr std::string_view names[] = {"P", "Q", "I", "slip", "speed", "Te"};
 
   static constexpr Role role() { return Role::PQ; }
-  Complex z() const {
-    return Complex(circuit.data().rs, circuit.transient().X_transient) / scale.sr;
-  }
+  /// Infinite while it is off the network.
+  Complex z() const;
   bool starts_later() const { return t_start.value_or(0) > 0; }
 
   State init(Complex V, Complex S);

@@ -68,7 +68,7 @@ class PowerFlow {
   void find_powers();
   void finish_jacobian();
   double correct(BlockSolver& solver);
-  bool follow_voltages(int round);
+  bool follow_voltages();
   OperatingPoint result() const;
 
   const RNetwork& net_;
@@ -165,7 +165,7 @@ OperatingPoint PowerFlow::solve() {
     finish_jacobian();
     const double change = correct(solver);
     if (std::isnan(change)) break;
-    const bool holds_other = follow_voltages(round);
+    const bool holds_other = follow_voltages();
     if (change > precision || holds_other) continue;
     find_powers();
     return result();
@@ -245,15 +245,9 @@ double PowerFlow::correct(BlockSolver& solver) {
 }
 
 // Returns whether a compensator has changed what it holds.
-bool PowerFlow::follow_voltages(int round) {
-  constexpr int patience = 20;
+bool PowerFlow::follow_voltages() {
   bool holds_other = false;
   for (auto& [bus, place, model] : compensations_) holds_other |= model.follow(buses_[bus].V);
-  // A motor may run at the voltage that it has when it is stalled, and stall at the one that it has
-  // when it runs.
-  for (auto& [bus, place, model] : motors_) {
-    if (round >= patience) model.stall(buses_[bus].V);
-  }
   return holds_other;
 }
 

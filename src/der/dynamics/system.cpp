@@ -26,7 +26,7 @@ constexpr bool has_impedance = requires(const Device& device) {
 template <class Device>
 double current_limit(const Device& device) {
   if constexpr (has_impedance<Device> && requires { device.imax; }) {
-    if (device.imax) return *device.imax * device.scale.sr;
+    if (device.imax) return std::max(*device.imax, 0.0) * device.scale.sr;
   }
   return INF;
 }
@@ -139,6 +139,13 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
       }
     }
   });
+  limited_.clear();
+  limits_ = {};
+  for (std::size_t link = 0; link < links_.size(); ++link) {
+    if (links_[link].limit == INF) continue;
+    limited_.push_back(static_cast<int>(link));
+    limits_.sources.push_back({links_[link].limit, 0, 0});
+  }
   // An inverter that follows the network delivers nothing where there is none.
   for (Link& link : links_) {
     if (!link.is_source) link.gain = equations.is_alive(ports[link.bus]) ? 1 : 0;
@@ -184,23 +191,33 @@ bool System::find_terminals() {
 
 // The search begins where the last one ended.
 void System::limit_currents() {
-  sources_.clear();
-  for (const Link& link : links_) {
-    if (link.limit == INF) continue;
-    const Complex wanted = link.at.limited ? link.wanted : link.at.I;
-    sources_.push_back({link.bus, link.gain, link.limit, link.at.I, wanted});
+  if (!limits_.is_ready()) couple_limits();
+  for (std::size_t k = 0; k < limited_.size(); ++k) {
+    const Terminal& at = links_[limited_[k]].at;
+    limits_.sources[k].free = at.I;
+    if (!at.limited) limits_.sources[k].wanted = at.I;
   }
-  settle(sources_, network_);
-  for (const LimitedSource& source : sources_) network_.inputs[source.port] -= source.excess();
+  limits_.settle();
+  for (std::size_t k = 0; k < limited_.size(); ++k) {
+    network_.inputs[links_[limited_[k]].bus] -= limits_.sources[k].excess();
+  }
   network_.solve();
   find_terminals();
-  auto source = sources_.begin();
-  for (Link& link : links_) {
-    if (link.limit == INF) continue;
-    link.wanted = source->wanted;
-    link.at.limited = source->is_short();
-    link.at.I = source->wanted - source->excess();
-    ++source;
+  for (std::size_t k = 0; k < limited_.size(); ++k) {
+    const CurrentLimits::Source& source = limits_.sources[k];
+    links_[limited_[k]].at.I = source.wanted - source.excess();
+    links_[limited_[k]].at.limited = source.is_short();
+  }
+}
+
+void System::couple_limits() {
+  std::vector<Complex> effects(limited_.size());
+  for (const int missing : limited_) {
+    const std::vector<Complex>& response = network_.response(links_[missing].bus);
+    for (std::size_t k = 0; k < limited_.size(); ++k) {
+      effects[k] = links_[limited_[k]].gain * response[links_[limited_[k]].bus];
+    }
+    limits_.couple(effects);
   }
 }
 

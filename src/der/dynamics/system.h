@@ -59,11 +59,11 @@ class System {
     double limit;  ///< of the current
     Drive drive;
     Terminal at;
-    Complex wanted;  ///< current before it was limited
   };
 
   bool find_terminals();
   void limit_currents();
+  void couple_limits();
 
   std::size_t buses_ = 0;
   std::size_t states_ = 0;
@@ -71,7 +71,8 @@ class System {
   std::vector<int> places_;  ///< of the devices, one kind after the other, like the links
   std::vector<Link> links_;
   LinearNetwork network_;
-  std::vector<LimitedSource> sources_;
+  std::vector<int> limited_;  ///< the links with a limit
+  CurrentLimits limits_;      ///< of these
 };
 
 }  // namespace der::rms

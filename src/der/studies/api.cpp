@@ -6,18 +6,19 @@
 #include "der/studies/feeder_studies.h"
 #include "der/studies/opf.h"
 #include "der/studies/sizing.h"
+#include "der/studies/rms.h"
 
 namespace der::api {
 namespace {
 
 using Study = json::Object (*)(const json::Object& document);
 
-// The kinds that documents may name. One without a study is known and not available.
+// The kinds that documents may name.
 const OrderedMap<std::string, Study> kinds = {
     {"loadflow3ph", studies::loadflow3ph},
     {"qsts", studies::qsts},
     {"hosting_capacity", studies::hosting_capacity},
-    {"rms", nullptr},
+    {"rms", studies::rms},
     {"emt", studies::emt},
     {"dispatch", studies::dispatch},
     {"opf", studies::opf},
@@ -34,9 +35,7 @@ Study study_named(const json::Value& kind) {
   const auto* name = kind.get_if<std::string>();
   const Study* study = name ? kinds.find(*name) : nullptr;
   if (!study) throw value_error("étude inconnue : " + in_words(kind));
-  if (*study) return *study;
-  throw Error(ErrorKind::runtime, "NotImplementedError",
-              "étude " + in_words(kind) + " non implémentée");
+  return *study;
 }
 
 json::Object failure(const json::Value& kind, const std::string& message) {

@@ -2,23 +2,51 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numeric>
 
+#include "base/error.h"
 #include "der/dynamics/events.h"
 
 namespace {
 
 using namespace der::rms;
 
+/// A chain of buses, with a grid at the first one.
+struct Chain {
+  RNetwork net;
+  Devices devices;
+
+  explicit Chain(int buses, Complex z = {0.01, 0.1}) : net{.n = buses} {
+    for (int bus = 1; bus < buses; ++bus) {
+      net.add_line({.i = bus - 1, .j = bus, .r = z.real(), .x = z.imag()});
+    }
+    devices.add(Grid{.bus = 0, .zth = {0.01, 0.05}});
+  }
+
+  Recording run(const RunOptions& options) const { return RMSSimulator(net, devices).run(options); }
+};
+
+std::string failure(const Chain& chain, const RunOptions& options) {
+  try {
+    chain.run(options);
+    return "";
+  } catch (const Error& error) {
+    return error.class_name() + ": " + error.what();
+  }
+}
+
+double smallest(const Series& series) { return *std::min_element(series.begin(), series.end()); }
+double largest(const Series& series) { return *std::max_element(series.begin(), series.end()); }
+
 // A machine swings against a strong grid with the frequency of the linearised model,
 // sqrt(wb K / 2H) with K = E V cos(delta) / X.
 TEST(Simulation, MachineSwingsAtItsNaturalFrequency) {
-  RNetwork net{.n = 2};
-  net.add_line({.i = 0, .j = 1, .x = 0.3});
-  Devices devices;
-  devices.add(Grid{.bus = 0});
-  const int machine = devices.add(SyncGen{.bus = 1, .s_mva = 1, .p_set = 0.6, .H = 4, .R = {}});
-  RMSSimulator simulator(net, devices);
+  Chain chain(2, {0, 0.3});
+  chain.devices.of<Grid>()[0].zth = 0;
+  const int machine =
+      chain.devices.add(SyncGen{.bus = 1, .s_mva = 1, .p_set = 0.6, .H = 4, .R = {}});
+  RMSSimulator simulator(chain.net, chain.devices);
   // A short load leaves the network as it was, and the machine swinging.
   const Recording recording =
       simulator.run({.t_end = 20, .events = {load_step(1, 0.1, 0), load_step(1, -0.1, 0.1)}});
@@ -29,11 +57,183 @@ TEST(Simulation, MachineSwingsAtItsNaturalFrequency) {
     if (delta[k - 1] < mean && delta[k] >= mean) crossings.push_back(recording.t[k]);
   }
   const double period = (crossings.back() - crossings.front()) / (crossings.size() - 1);
-  const Complex I = (1.0 - simulator.V0()[1]) / Complex(0, 0.3);
-  const Complex internal = simulator.V0()[1] - Complex(0, 0.25) * I;
-  const double K = std::abs(internal) * std::cos(std::arg(internal)) / 0.55;
+  const Complex V = simulator.V0()[1];
+  const Complex E = V + (V - 1.0) * 0.25 / 0.3;
+  const double K = std::abs(E) * std::cos(std::arg(E)) / 0.55;
   EXPECT_NEAR(1 / period, std::sqrt(100 * std::numbers::pi * K / 8) / (2 * std::numbers::pi),
               0.005);
+}
+
+// All kinds of devices, two on one bus, stand still until something happens; then the powers at
+// every bus are in balance.
+TEST(Simulation, StandsStillAndKeepsTheBalance) {
+  Chain chain(3);
+  chain.net.add_load(2, {0.5, 0.2});
+  chain.devices.add(SyncGen{.bus = 1, .s_mva = 2, .Td0p = 5, .Ka = 20});
+  chain.devices.add(GridForming{.bus = 2, .s_mva = 1, .p_set = 0.2, .v_set = 0.99});
+  chain.devices.add(GridFollowing{.bus = 2, .s_mva = 1, .p_set = 0.4});
+  chain.devices.add(StaticVarComp{.bus = 1, .s_mva = 0.5, .qcap = 0.5, .qind = 0.2});
+  chain.devices.add(InductionMachine{.bus = 2, .s_mva = 0.3});
+  chain.devices.add(InductionMachine{.bus = 2, .s_mva = 0.3, .t_start = 9});
+  const Recording recording = chain.run({.t_end = 3, .events = {load_step(2, {0.1, 0}, 2)}});
+  for (const DeviceRecord& device : recording.devices) {
+    for (const Series& series : device.series) EXPECT_NEAR(series[1999], series[0], 1e-9);
+  }
+  const double V = recording.V[2].back();
+  const auto delivered = [&](int device) { return recording.devices[device].series[0].back(); };
+  const double load = 0.5 * V * V / (0.99 * 0.99) + 0.1 * V * V;
+  const double local = delivered(2) + delivered(3) + 0.3 * (delivered(5) + delivered(6));
+  // Lines of 0.01 lose less than 2 % of what they carry.
+  EXPECT_NEAR(100 * delivered(0) + 2 * delivered(1) + local, load + 0.01, 0.01);
+}
+
+TEST(Simulation, TakesSamplesAndEventsAtTheirSteps) {
+  const Chain chain(2);
+  const Recording recording =
+      chain.run({.t_end = 0.0035,  // 3.5 steps round to the even 4
+                 .record_every = 2,
+                 .events = {line_trip(0, 0.0035), load_step(1, 1, 0.0015), load_step(1, -1, 0.0015),
+                            load_step(1, 0.1, -1), load_step(1, 0.2, 0.0041)}});
+  EXPECT_EQ(recording.t, (Series{0, 0.002, 0.004}));
+  std::vector<std::string> log;
+  for (const auto& [t, text] : recording.events) log.push_back(std::to_string(t) + " " + text);
+  EXPECT_EQ(log,
+            (std::vector<std::string>{
+                "0.000000 échelon de charge au noeud 1", "0.002000 échelon de charge au noeud 1",
+                "0.002000 échelon de charge au noeud 1", "0.004000 ouverture de la ligne 0"}));
+  EXPECT_EQ(recording.V[1].back(), 0);  // the event acts before the sample
+  EXPECT_EQ(chain.run({.t_end = 0.0025}).t.size(), 3u);
+  EXPECT_EQ(chain.run({.t_end = -1}).t.size(), 0u);
+}
+
+// The end of a fault does not clear another one that began on its bus meanwhile.
+TEST(Simulation, FaultsOfOneBusEndSeparately) {
+  const Chain chain(2);
+  std::vector<Event> events = fault(1, 0.01, 0.03);
+  for (const Event& event : fault(1, 0.02, 0.04, 0.1)) events.push_back(event);
+  const Series V = chain.run({.t_end = 0.05, .record_every = 5, .events = events}).V[1];
+  const double through_impedance = 0.1 / std::abs(Complex(0.12, 0.15));
+  const double expected[] = {1, 1, 0, 0, 0.1, 0.1, 0.1, 0.1, 1, 1, 1};
+  for (int k = 0; k <= 10; ++k) {
+    EXPECT_NEAR(V[k], expected[k] == 0.1 ? through_impedance : expected[k], 1e-9) << k;
+  }
+}
+
+// Cut off with nothing but an inverter that follows the network, a bus has no voltage, also when
+// rounding leaves something of a load. With a load it has one.
+TEST(Simulation, PartWithoutSourceIsDead) {
+  Chain chain(3);
+  chain.devices.add(GridFollowing{.bus = 2, .s_mva = 1, .p_set = 0.4});
+  chain.devices.add(InductionMachine{.bus = 2, .s_mva = 1, .t_start = 9});
+  const Recording recording =
+      chain.run({.t_end = 0.3,
+                 .record_every = 100,
+                 .events = {load_step(2, 0.3, 0), line_trip(0, 0.1), load_step(2, -0.1, 0.2),
+                            load_step(2, -0.2, 0.2), line_close(0, 0.3)}});
+  EXPECT_NEAR(recording.V[2][1], 0.4 / 0.3, 0.05);
+  EXPECT_EQ(recording.V[1][2], 0);
+  EXPECT_EQ(recording.V[2][2], 0);
+  EXPECT_EQ(recording.devices[1].series[2][2], 0);
+  EXPECT_GT(recording.V[2][3], 0.9);
+}
+
+// Inverters deliver (E - V)/Z at the voltage that results, shortened to their limit, and find back
+// from a fault that has driven their angles apart.
+TEST(Simulation, IslandRecoversFromLimitedCurrents) {
+  Chain chain(3);
+  chain.net.add_load(1, {0.8, 0.1});
+  chain.net.add_load(2, 0.3);
+  chain.devices.add(GridForming{.bus = 1, .s_mva = 1, .p_set = 0.5});
+  chain.devices.add(GridForming{.bus = 2, .s_mva = 1, .p_set = 0.4, .imax = 1.1});
+  std::vector<Event> events = fault(2, 0.5, 0.9, {0, 0.02});
+  events.push_back(line_trip(0, 0.2));
+  const Recording recording = chain.run({.t_end = 6, .events = events});
+  for (const int inverter : {1, 2}) {
+    const DeviceRecord& record = recording.devices[inverter];
+    const double limit = inverter == 1 ? 1.2 : 1.1;
+    EXPECT_NEAR(record.find("I")->at(600), limit, 1e-9);
+    EXPECT_EQ(record.find("limited")->at(600), 1);
+    EXPECT_EQ(record.find("limited")->back(), 0);
+    EXPECT_LE(largest(*record.find("I")), limit + 1e-9);
+    EXPECT_NEAR(record.find("f")->back(), recording.devices[1].find("f")->back(), 1e-6);
+  }
+  EXPECT_LT(largest(recording.V[2]), 1.3);
+  EXPECT_NEAR(recording.V[2].back(), 1, 0.05);
+}
+
+// Above its power limit an inverter lowers the frequency until others take the load; afterwards
+// nothing of that is left.
+TEST(Simulation, PowerLimitLeavesNoTrace) {
+  Chain chain(2, {0.01, 0.3});
+  chain.devices.add(GridForming{.bus = 1, .s_mva = 1, .p_set = 0.7, .pmax = 0.8});
+  const Recording recording =
+      chain.run({.t_end = 20, .events = {load_step(1, 0.5, 0.5), load_step(1, -0.5, 0.7)}});
+  const Series& f = *recording.devices[1].find("f");
+  EXPECT_LT(smallest(f), 0.999);
+  for (std::size_t k = f.size() - 2000; k < f.size(); ++k) EXPECT_NEAR(f[k], 1, 1e-9);
+}
+
+TEST(Simulation, SaysWhyItStops) {
+  Chain chain(2);
+  chain.devices.add(SyncGen{.bus = 1, .s_mva = 1});
+  Chain unstable = chain;
+  unstable.devices.of<SyncGen>()[0].H = 0;
+  Chain ideal = chain;
+  ideal.devices.of<Grid>()[0].zth = 0;
+  Chain outside = chain;
+  outside.devices.of<SyncGen>()[0].bus = 2;
+  Chain unrated = chain;
+  unrated.devices.of<SyncGen>()[0].s_mva = 0;
+  Chain shorted = chain;
+  shorted.net.add_line({.i = 0, .j = 1});
+  // An inverter that follows a capacitor of 1/1000 of its rating.
+  Chain alone(2);
+  alone.net.lines[0].b = 0.001;
+  alone.net.add_line({.i = 0, .j = 1, .x = 0.1});
+  alone.devices.add(GridFollowing{.bus = 1, .s_mva = 1});
+  alone.net.shunts[1] = {0, 0.001};
+  struct Case {
+    Chain chain;
+    RunOptions options;
+    std::string message;  // may go on
+  };
+  const Case cases[] = {
+      {unstable, {.t_end = 1}, "RuntimeError: divergence numérique à t = 0.0010 s"},
+      {alone,
+       {.t_end = 1, .events = {line_trip(0, 0.5), line_trip(1, 0.5)}},
+       "RuntimeError: divergence numérique à t = 0.5000 s"},
+      {ideal, {.t_end = 1, .events = fault(0, 0, 1)}, "RuntimeError: source idéale Grid court-cir"},
+      {outside, {}, "IndexError"},
+      {unrated, {}, "ValueError"},
+      {shorted, {}, "ZeroDivisionError"},
+      {chain, {.events = {line_trip(-1, 0)}}, "IndexError"},
+      {chain, {.events = {line_close(1, 0)}}, "IndexError"},
+      {chain, {.events = {load_step(2, 1, 0)}}, "IndexError"},
+      {chain, {.events = fault(-1, 0, 1)}, "IndexError"},
+      {chain, {.events = {line_trip(0, NAN)}}, "ValueError"},
+      {chain, {.dt = 0}, "ZeroDivisionError"},
+      {chain, {.record_every = 0}, "ZeroDivisionError"},
+      {chain, {.dt = -0.001}, "ValueError"},
+      {chain, {.dt = 1e-10}, "ValueError"},
+      {chain, {.t_end = NAN}, "ValueError"},
+  };
+  for (const auto& [network, options, message] : cases) {
+    const std::string text = failure(network, options);
+    EXPECT_TRUE(text.starts_with(message)) << text << "\ninstead of " << message;
+  }
+}
+
+// Many devices are solved in another way than a few.
+TEST(Simulation, ManyDevicesMoveLikeFew) {
+  const auto voltage = [](int inverters) {
+    Chain chain(3);
+    chain.net.add_load(2, 0.5);
+    for (int k = 0; k < inverters; ++k) {
+      chain.devices.add(GridForming{.bus = k % 3, .s_mva = 3.0 / inverters, .imax = 0.5});
+    }
+    return chain.run({.t_end = 0.3, .events = fault(2, 0.1, 0.2, 0.1)}).V[2].back();
+  };
+  EXPECT_NEAR(voltage(3), voltage(60), 1e-9);
 }
 
 }  // namespace

@@ -124,7 +124,6 @@ TEST(Studies, EveryFailureIsAResult) {
   const std::string buses = R"({"source": "S", "buses": [{"name": "S", "kv": 20}])";
   const Case cases[] = {
       {"Loadflow3ph", "", "{}", "ValueError: étude inconnue : 'Loadflow3ph'"},
-      {"rms", "", "{}", "NotImplementedError: étude 'rms' non implémentée"},
       {"loadflow3ph", "", "{}", "KeyError: 'source'"},
       {"loadflow3ph", "", "5", "TypeError: feeder"},
       {"loadflow3ph", "", R"({"source": "S", "buses": [{"kv": 1}]})", "KeyError: 'name'"},

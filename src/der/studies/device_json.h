@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "der/dynamics/simulator.h"
+
+/// Devices of a dynamic simulation, described and changed by name.
+namespace der {
+
+/// Adds the device that an object describes and returns its name: the kind, unless it has one of
+/// its own.
+std::string add_device(json::Object description, rms::Devices& devices);
+
+/// Gives a parameter or a reference of a device another value. What the device does not have, or
+/// reads no more, is logged without effect.
+rms::Event set_attr(const rms::Devices& devices, int device, const std::string& attr,
+                    const json::Value& value, double t);
+
+}  // namespace der
