@@ -39,20 +39,20 @@ std::vector<const Event*> in_order(const std::vector<Event>& events) {
   return order;
 }
 
-/// A record without values, with room for them.
+/// A record without values. Throws a ValueError when they would not fit into the memory.
 Recording blank(const Devices& devices, int buses, std::int64_t samples) {
-  const std::size_t room = std::clamp<std::int64_t>(samples, 0, 100'000);
-  const auto series = [room](std::size_t count) {
-    std::vector<Series> list(count);
-    for (Series& values : list) values.reserve(room);
-    return list;
-  };
-  Recording recording{.V = series(buses)};
+  constexpr double most_values = 2e8;
+  double values = buses + 1.0;
+  Recording recording{.V = std::vector<Series>(buses)};
   for (int place = 0; place < devices.size(); ++place) {
     using Names = std::span<const std::string_view>;
     const Names names =
         devices.visit(place, [](const auto& device) { return Names(device.names); });
-    recording.devices.push_back({names, series(names.size())});
+    recording.devices.push_back({names, std::vector<Series>(names.size())});
+    values += static_cast<double>(names.size());
+  }
+  if (values * static_cast<double>(samples) > most_values) {
+    throw value_error("trop de valeurs à enregistrer : augmenter l'intervalle");
   }
   return recording;
 }
@@ -159,7 +159,11 @@ std::span<const Complex> RMSSimulator::voltages() {
 void RMSSimulator::record(Recording& recording) {
   recording.t.push_back(t_);
   const std::span<const Complex> V = voltages();
-  for (std::size_t bus = 0; bus < V.size(); ++bus) recording.V[bus].push_back(std::abs(V[bus]));
+  for (std::size_t bus = 0; bus < V.size(); ++bus) {
+    const double magnitude = std::abs(V[bus]);
+    if (!(magnitude <= highest_voltage)) throw diverged(t_);
+    recording.V[bus].push_back(magnitude);
+  }
   system_.record(devices, x_, t_, recording.devices);
 }
 

@@ -82,6 +82,9 @@ class Equations {
 }  // namespace
 
 System::System(Devices& devices, const RNetwork& net) : places_(devices.places_by_kind()) {
+  constexpr int most_buses = 1'000'000;
+  if (net.n > most_buses) throw value_error("trop de noeuds");
+  if (!(net.s_base_mva > 0)) throw value_error("la puissance de base doit être positive");
   int state = 0;
   devices.for_each([&](auto& device) {
     net.require_bus(device.bus);

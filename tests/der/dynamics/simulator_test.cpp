@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "der/dynamics/events.h"
+#include "der/dynamics/frequency.h"
 
 namespace {
 
@@ -62,6 +63,24 @@ TEST(Simulation, MachineSwingsAtItsNaturalFrequency) {
   const double K = std::abs(E) * std::cos(std::arg(E)) / 0.55;
   EXPECT_NEAR(1 / period, std::sqrt(100 * std::numbers::pi * K / 8) / (2 * std::numbers::pi),
               0.005);
+}
+
+// With a bolted fault at its terminals a machine accelerates freely, up to the angle that the
+// equal-area criterion gives.
+TEST(Simulation, MachineFallsOutOfStepAfterTheCriticalTime) {
+  Chain chain(2, {0, 0.4});
+  chain.devices.of<Grid>()[0].zth = 0;
+  chain.devices.add(SyncGen{.bus = 1, .s_mva = 1, .p_set = 0.8, .H = 3, .xd_p = 0.3, .R = {}});
+  // At 1 pu on both sides of 0.4 pu the current is 0.8107 pu, and the voltage 0.3 pu behind the
+  // terminals 1.0668 pu.
+  const double clearing =
+      critical_clearing_time_smib({.H = 3, .pm = 0.8, .e = 1.0668, .v = 1, .x_total = 0.7}).time;
+  const auto largest_angle = [&](double duration) {
+    const Recording recording = chain.run({.t_end = 3, .events = fault(1, 0.1, 0.1 + duration)});
+    return largest(*recording.devices[1].find("delta"));
+  };
+  EXPECT_LT(largest_angle(0.98 * clearing), std::numbers::pi);
+  EXPECT_GT(largest_angle(1.02 * clearing), 10);
 }
 
 // All kinds of devices, two on one bus, stand still until something happens; then the powers at
@@ -216,6 +235,7 @@ TEST(Simulation, SaysWhyItStops) {
       {chain, {.dt = -0.001}, "ValueError"},
       {chain, {.dt = 1e-10}, "ValueError"},
       {chain, {.t_end = NAN}, "ValueError"},
+      {chain, {.t_end = 1e5}, "ValueError: trop de valeurs"},
   };
   for (const auto& [network, options, message] : cases) {
     const std::string text = failure(network, options);
