@@ -27,7 +27,7 @@ using Watcher = std::function<bool(RMSSimulator& simulator, double t, double dt)
 struct RunOptions {
   double t_end = 5;
   double dt = 0.001;
-  int record_every = 1;            ///< steps
+  std::int64_t record_every = 1;   ///< steps
   std::vector<Event> events = {};  ///< those of one time act in the order of the list
 };
 

@@ -182,6 +182,12 @@ void to_option(const Entry& entry, Study& study) {
   fields::read(entry, study.options.*member);
 }
 
+void read_interval(const Entry& entry, Study& study) {
+  int steps = 0;
+  fields::read(entry, steps);
+  study.options.record_every = steps;
+}
+
 const Field<Study> study_fields[] = {
     {"n_buses", to_net<&RNetwork::n>, required},
     {"s_base_mva", to_net<&RNetwork::s_base_mva>},
@@ -192,7 +198,7 @@ const Field<Study> study_fields[] = {
     {"events", read_events},
     {"t_end", to_option<&rms::RunOptions::t_end>},
     {"dt", to_option<&rms::RunOptions::dt>},
-    {"record_every", to_option<&rms::RunOptions::record_every>},
+    {"record_every", read_interval},
 };
 
 json::Value metrics(const Series& t, const Series& f, const rms::MetricsOptions& options) {
