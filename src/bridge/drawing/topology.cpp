@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <unordered_set>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -129,14 +130,16 @@ void Topology::orient() {
   parent.resize(n);
   shift.assign(n, 0.0);
   kv.assign(n, 0.0);
+  std::vector<char> reached(n, false);
   std::deque<int> met;
   const auto walk = [&](int root, double level) {
     kv[root] = level;
+    reached[root] = true;
     for (met = {root}; !met.empty(); met.pop_front()) {
       const int node = met.front();
       for (const SeriesElement* element : adjacent[node]) {
         const int next = element->a == node ? element->b : element->a;
-        if (kv[next] != 0) continue;
+        if (std::exchange(reached[next], true)) continue;
         const Branch& branch = *element->branches.front();
         const bool forward = branch.nodeIn == node;
         const double ratio = level_ratio(branch);
@@ -150,7 +153,7 @@ void Topology::orient() {
   };
   walk(slack, slack_dipole->V > 0 ? nominal(slack_dipole->V) : net.Ubase);
   for (int node = 1; node < n; ++node) {
-    if (kv[node] == 0) walk(node, net.Ubase);
+    if (!reached[node]) walk(node, net.Ubase);
   }
 }
 

@@ -87,13 +87,13 @@ std::string solve_dispatch(Network& network, const Request& request) {
   const bool on_grid = equipment::text(slack, "derType", "grid") != "diesel";
   if (!on_grid) units.gensets.push_back(reference_genset(slack));
 
-  DispatchProblem problem = {
-      .demand = {.load = scaled(header.load_profile, consumption(topology)),
-                 .curtail_max_frac = strict::number(request, "curtail-max", 0),
-                 .shift_max_frac = strict::number(request, "shift-max", 0)},
-      .dt_h = header.dt_h,
-      .reserve_load_frac = strict::number(request, "reserve", 0.1),
-      .reserve_ren_frac = strict::number(request, "reserve-ren", 0.2)};
+  DispatchProblem problem;
+  problem.demand.load = scaled(header.load_profile, consumption(topology));
+  problem.demand.curtail_max_frac = strict::number(request, "curtail-max", 0);
+  problem.demand.shift_max_frac = strict::number(request, "shift-max", 0);
+  problem.dt_h = header.dt_h;
+  problem.reserve_load_frac = strict::number(request, "reserve", problem.reserve_load_frac);
+  problem.reserve_ren_frac = strict::number(request, "reserve-ren", problem.reserve_ren_frac);
   add_components(problem, units);
   for (const Dipole* fleet : fleets) problem.ev_fleets.push_back(ev_fleet(*fleet));
   if (on_grid) {
