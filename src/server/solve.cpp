@@ -8,6 +8,7 @@
 #include "base/texts.h"
 #include "bridge/metering/ami.h"
 #include "bridge/studies/dispatch.h"
+#include "bridge/studies/dynamics.h"
 #include "bridge/studies/feeder_studies.h"
 #include "bridge/studies/flisr.h"
 #include "bridge/studies/ivvc.h"
@@ -85,7 +86,8 @@ const OrderedMap<std::string_view, Calculation> calculations = {
      {.run = drawn_study<solve_time_series>, .shows_buses = true, .remarks = of_feeders}},
     {"hostingCapacity",
      {.run = drawn_study<solve_hosting_capacity>, .shows_buses = true, .remarks = of_feeders}},
-    {"dynamics", {.moves_taps = true, .remarks = {.fixed_banks = true}}},
+    {"dynamics",
+     {.run = drawn_study<solve_dynamics>, .moves_taps = true, .remarks = {.fixed_banks = true}}},
     {"opf", {.run = drawn_study<solve_opf>, .shows_buses = true, .remarks = of_plans}},
     {"dispatch", {.run = drawn_study<solve_dispatch>, .remarks = of_plans}},
     {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},

@@ -1,0 +1,93 @@
+#include "bridge/drawing/events.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/drawn.h"
+
+namespace {
+
+// The grid, two lines side by side and a generator; the events come from the request.
+struct Disturbed {
+  explicit Disturbed(const std::string& events)
+      : drawn(drawing(events)), rms(build_rms(drawn.network, drawn.request)) {}
+
+  static std::string drawing(const std::string& events) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("name", "réseau") + element("V", "20"), "1", "N");
+    drawing.add("Impedance", element("name", "L1") + element("R_X", "[0, 8]"), "1", "2");
+    drawing.add("Impedance", element("name", "L2") + element("R_X", "[0, 8]"), "2", "1");
+    drawing.add("PVbus", element("name", "groupe") + element("Pgen", "5"), "2", "N");
+    drawing.add("PQbus", element("Pload", "10"), "2", "N");
+    return events + drawing.text();
+  }
+
+  std::vector<der::rms::Event> events() { return read_events(drawn.request, rms); }
+
+  Drawn drawn;
+  RMSCase rms;
+};
+
+TEST(DrawnEvents, AreLabelledForTheirReader) {
+  Disturbed one(R"(
+    <event type="fault" bus="4" t-on="1" t-off="9" z="0.5 + 1j"><t_off> 1.1 </t_off></event>
+    <event><type>load_step</type><bus>groupe</bus><dp>5</dp><t>2</t></event>
+    <event type="line_trip" line="L1" t="3"/>
+    <event type="set" device="groupe" attr="pref" value="0.5" t="4"/>
+    <event type="p_avail" device="groupe" value="0.2" t="5"/>)");
+  const std::pair<double, const char*> expected[] = {
+      {1, "défaut triphasé sur groupe (Zf = 0.5 + 1j pu)"},
+      {1.1, "élimination du défaut sur groupe"},
+      {2, "échelon de charge sur groupe : 5 MW, 0 Mvar"},
+      {3, "ouverture de la ligne 0"},
+      {4, "groupe.pref = 0.5"},
+      {5, "puissance disponible de groupe : 0.2 pu"},
+  };
+  const std::vector<der::rms::Event> events = one.events();
+  ASSERT_EQ(events.size(), std::size(expected));
+  for (std::size_t k = 0; k < events.size(); ++k) {
+    EXPECT_EQ(events[k].t, expected[k].first);
+    EXPECT_EQ(events[k].label, expected[k].second);
+  }
+}
+
+TEST(DrawnEvents, OpenOneOfTheLinesSideBySideOrAll) {
+  Disturbed one(R"(
+    <event type="line_trip" line="L1" t="1"/>
+    <event type="line_trip" line="L1" t="2"/>
+    <event type="line_trip" line="L2" t="3"/>)");
+  der::rms::RLine& line = one.rms.sim.net.lines[0];
+  const auto events = one.events();
+  EXPECT_NEAR(line.x, 1, 1e-12);  // 4 ohm of 4
+  for (int k = 0; k < 2; ++k) {
+    events[k].action(one.rms.sim);
+    EXPECT_NEAR(line.x, 2, 1e-12);
+    EXPECT_TRUE(line.in_service);
+  }
+  events[2].action(one.rms.sim);
+  EXPECT_FALSE(line.in_service);
+
+  Disturbed both(R"(<event type="line_trip" line="L2+L1" t="1"/>)");
+  both.events()[0].action(both.rms.sim);
+  EXPECT_FALSE(both.rms.sim.net.lines[0].in_service);
+}
+
+TEST(DrawnEvents, NameWhatTheyLack) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<event type='Fault'/>",
+       "évènement \"Fault\" inconnu (fault, load_step, line_trip, set, p_avail, island, reconnect, "
+       "line_close)"},
+      {"<event type='fault' bus='1' t-on='1'/>", "évènement fault : attribut 't_off' manquant"},
+      {"<event type='fault' t-on='1'/>", "noeud non indiqué"},
+      {"<event type='fault' bus='1' t-on='1' t-off='x'/>",
+       "évènement fault : t_off illisible : 'x'"},
+      {"<event type='load_step' bus='X'/>", "noeud \"X\" introuvable"},
+      {"<event type='line_trip' line='L3' t='1'/>", "élément série \"L3\" introuvable"},
+      {"<event type='set' device='G' attr='pref'/>", "dispositif \"G\" introuvable"},
+      {"<event type='set' device='groupe' value='1'/>", "évènement set : attribut 'attr' manquant"},
+  };
+  for (const auto& [event, message] : cases) {
+    EXPECT_EQ(refusal_of([&] { Disturbed(event).events(); }), message) << event;
+  }
+}
+
+}  // namespace
