@@ -15,6 +15,17 @@ using der::rms::Devices;
 using der::rms::RLine;
 using der::rms::RNetwork;
 
+// Per unit of a base. Closed switches get a reactance in place of their resistance: with a
+// resistance alone between two generators, their angles would say nothing of the power between
+// them.
+Complex admittance(const Branch& branch, double base_impedance) {
+  const Complex y = branch.equivalent().Yeq() * base_impedance;
+  const bool is_contact = std::ranges::all_of(branch.chain, [](const Branch::Link& link) {
+    return link.dipole->type() == "Switch" || link.dipole->type() == "Amperemeter";
+  });
+  return is_contact ? y * std::polar(1.0, -1.5) : y;
+}
+
 // The taps of a transformer stand at its first end.
 RLine line_of(const Topology& topology, const SeriesElement& element, double sb) {
   const auto base_impedance = [&](int node) { return topology.kv[node] * topology.kv[node] / sb; };
@@ -22,7 +33,11 @@ RLine line_of(const Topology& topology, const SeriesElement& element, double sb)
   line.name = topology.series_name(element);
   const Branch* tapped = topology.series_tap(element);
   if (!tapped) {
-    const Complex z = topology.series_impedance(element) / base_impedance(element.a);
+    Complex y;
+    for (const Branch* branch : element.branches) {
+      y += admittance(*branch, base_impedance(element.a));
+    }
+    const Complex z = 1.0 / y;
     line.r = z.real();
     line.x = z.imag();
     return line;
@@ -51,10 +66,10 @@ RLine line_of(const Topology& topology, const SeriesElement& element, double sb)
 std::shared_ptr<ParallelBranches> parallel_branches(const Topology& topology,
                                                     const SeriesElement& element, double sb) {
   if (element.branches.size() == 1) return nullptr;
-  const double base_admittance = sb / (topology.kv[element.a] * topology.kv[element.a]);
+  const double base_impedance = topology.kv[element.a] * topology.kv[element.a] / sb;
   auto parallel = std::make_shared<ParallelBranches>();
   for (const Branch* branch : element.branches) {
-    parallel->admittances.push_back(branch->equivalent().Yeq() / base_admittance);
+    parallel->admittances.push_back(admittance(*branch, base_impedance));
   }
   return parallel;
 }

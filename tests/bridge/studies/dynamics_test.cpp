@@ -43,6 +43,20 @@ TEST(DrawnDynamics, TapChangersRegulate) {
   }
 }
 
+// The generator delivers its power through the switch, and hardly any reactive power flows.
+TEST(DrawnDynamics, StartWithAGeneratorBehindAClosedSwitch) {
+  Drawing drawing;
+  drawing.header("t-end", "0.1").header("record-points", "1");
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Switch", "", "1", "2");
+  drawing.add("PVbus", element("V", "20") + element("Pgen", "3") + element("Pload", "1"), "2", "N");
+  Drawn drawn(drawing);
+  solve_dynamics(drawn.network, drawn.request);
+  EXPECT_NEAR(series(drawn.dipole(1), "Pt").front(), -2, 1e-4);
+  EXPECT_NEAR(series(drawn.dipole(1), "Qt").front(), 0, 0.2);
+  EXPECT_NEAR(series(drawn.dipole(3), "Pt").back(), 3, 1e-4);
+}
+
 TEST(DrawnDynamics, RecordsAsOftenAsAsked) {
   const struct {
     const char *t_end, *points;
