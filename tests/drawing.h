@@ -15,6 +15,12 @@ class Drawing {
     return *this;
   }
 
+  /// Further header elements, as they stand.
+  Drawing& elements(const std::string& text) {
+    headers_ += text;
+    return *this;
+  }
+
   /// Draws a dipole and returns its Id, which counts from 1. The dipole is named after its type and
   /// Id unless `elements` holds a name. Its ports have the Ids 2 Id - 1 and 2 Id.
   int add(const std::string& type, const std::string& elements, const std::string& from,

@@ -7,6 +7,7 @@
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/metering/ami.h"
+#include "bridge/microgrid/microgrid_test.h"
 #include "bridge/studies/dispatch.h"
 #include "bridge/studies/dynamics.h"
 #include "bridge/studies/feeder_studies.h"
@@ -14,6 +15,7 @@
 #include "bridge/studies/ivvc.h"
 #include "bridge/studies/json_study.h"
 #include "bridge/studies/opf.h"
+#include "bridge/vpp/vpp.h"
 #include "circuit/equipment.h"
 #include "loadflow/compensation.h"
 #include "loadflow/fast_decoupled.h"
@@ -96,8 +98,8 @@ const OrderedMap<std::string_view, Calculation> calculations = {
       .shows_buses = true,
       .moves_taps = true,
       .remarks = {.compensators = Compensators::on_droop_line}}},
-    {"vpp", {.shows_buses = true, .remarks = of_plans}},
-    {"microgridTest", {.remarks = {.fixed_banks = true}}},
+    {"vpp", {.run = drawn_study<solve_vpp>, .shows_buses = true, .remarks = of_plans}},
+    {"microgridTest", {.run = drawn_study<solve_microgrid_test>, .remarks = {.fixed_banks = true}}},
     {"ami", {.run = drawn_study<solve_ami>, .remarks = of_feeders}},
     {"study", {.run = json_study, .on_drawing = false}},
     {"emt", {.run = json_study, .on_drawing = false}},

@@ -6,8 +6,11 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "bridge/drawing/coupling.h"
 #include "bridge/drawing/error.h"
+#include "bridge/drawing/truthy.h"
 #include "der/dynamics/events.h"
+#include "der/dynamics/synchronizer.h"
 #include "der/studies/device_json.h"
 #include "der/studies/json_fields.h"
 
@@ -100,10 +103,45 @@ Events p_avail(const EventData& data, const RMSCase& rms) {
   return {event};
 }
 
+// The line that joins a microgrid to the grid.
+int coupling(const EventData& data, const RMSCase& rms) {
+  const std::string name = data.text("line");
+  if (const auto line = find_coupling(rms.topo, name)) return *line;
+  throw BridgeError(texts::format("élément série \"%s\" introuvable (point de couplage)", {name}));
+}
+
+Events island(const EventData& data, const RMSCase& rms) {
+  Event event = der::rms::line_trip(coupling(data, rms), data.number("t"));
+  event.label = "îlotage : ouverture du point de couplage " + data.text("line");
+  return {event};
+}
+
+Events line_close(const EventData& data, const RMSCase& rms) {
+  Event event = der::rms::line_close(coupling(data, rms), data.number("t"));
+  event.label = "fermeture de " + data.text("line") + " (sans synchro-check)";
+  return {event};
+}
+
+Events reconnect(const EventData& data, const RMSCase& rms) {
+  der::rms::Reconnection reconnection{.line = coupling(data, rms),
+                                      .t = data.number("t"),
+                                      .active = truthy(data.text("active", "true")),
+                                      .timeout = data.number("timeout", 30),
+                                      .name = data.text("line")};
+  // Limits count only together.
+  if (data.has("df") && data.has("dv") && data.has("dphi")) {
+    reconnection.limits = {
+        .df = data.number("df"), .dv = data.number("dv"), .dphi = data.number("dphi")};
+  }
+  return {der::rms::reconnect(reconnection)};
+}
+
 // The kinds of events, by the `type` of their elements.
 const OrderedMap<std::string_view, Events (*)(const EventData&, const RMSCase&)> kinds = {
-    {"fault", fault}, {"load_step", load_step}, {"line_trip", line_trip},
-    {"set", set},     {"p_avail", p_avail},
+    {"fault", fault},         {"load_step", load_step},
+    {"line_trip", line_trip}, {"set", set},
+    {"p_avail", p_avail},     {"island", island},
+    {"reconnect", reconnect}, {"line_close", line_close},
 };
 
 }  // namespace

@@ -13,6 +13,7 @@ class EventData {
   explicit EventData(xml::Element element);
 
   std::string type() const { return text("type"); }
+  bool has(std::string_view name) const { return parameters_.contains(name); }
   std::string text(std::string_view name, std::string_view otherwise = "") const;
   /// Throws a BridgeError when the parameter is missing.
   std::string required(std::string_view name) const;

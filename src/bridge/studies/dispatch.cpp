@@ -1,10 +1,9 @@
 #include "bridge/studies/dispatch.h"
 
 #include "base/texts.h"
-#include "bridge/drawing/economics.h"
 #include "bridge/drawing/error.h"
+#include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 
 namespace {
@@ -12,23 +11,6 @@ namespace {
 using namespace der::dispatch;
 
 constexpr double kilo = 1000;
-
-std::vector<Dipole*> fleets_of(const Topology& topology) {
-  std::vector<Dipole*> fleets;
-  for (Dipole* dipole : topology.bus_dipoles) {
-    if (special(*dipole) == Special::ev) fleets.push_back(dipole);
-  }
-  return fleets;
-}
-
-// What the buses consume without vehicles and capacitor banks, kW.
-double consumption(const Topology& topology) {
-  double kw = 0;
-  for (const Dipole* dipole : topology.bus_dipoles) {
-    if (!special(*dipole)) kw += kilo * dipole->Pload;
-  }
-  return kw;
-}
 
 // The generating set that stands in the grid's place.
 GensetEntry reference_genset(Dipole& slack) {
@@ -43,26 +25,6 @@ GensetEntry reference_genset(Dipole& slack) {
           .p_min_pu = strict::number(slack, "Pmin", 0.3),
           .fuel_price = strict::number(slack, "fuelPrice", 800),
           .start_cost = Genset().start_cost};
-}
-
-void add_components(DispatchProblem& problem, const Components& components) {
-  for (const GensetEntry& entry : components.gensets) {
-    problem.gensets.push_back({.name = entry.name,
-                               .p_rated = entry.p_rated,
-                               .p_min_pu = entry.p_min_pu,
-                               .fuel_price = entry.fuel_price,
-                               .start_cost = entry.start_cost});
-  }
-  for (const StorageEntry& entry : components.storages) {
-    problem.storages.push_back({.name = entry.name,
-                                .e_kwh = entry.e_kwh,
-                                .p_ch_max = entry.p_kw,
-                                .p_dis_max = entry.p_kw,
-                                .soc0 = entry.soc0});
-  }
-  for (const RenewableEntry& entry : components.renewables) {
-    problem.renewables.push_back({.name = entry.name, .p_avail = entry.available});
-  }
 }
 
 std::string section_of(const DispatchResult& result) {
@@ -80,38 +42,15 @@ std::string section_of(const DispatchResult& result) {
 
 std::string solve_dispatch(Network& network, const Request& request) {
   const Topology topology(network);
-  const EconomicHeader header = econ_header(request);
-  Components units = components(topology, header.steps());
-  const std::vector<Dipole*> fleets = fleets_of(topology);
+  Site site(topology, request);
   Dipole& slack = *topology.slack_dipole;
   const bool on_grid = equipment::text(slack, "derType", "grid") != "diesel";
-  if (!on_grid) units.gensets.push_back(reference_genset(slack));
-
-  DispatchProblem problem;
-  problem.demand.load = scaled(header.load_profile, consumption(topology));
-  problem.demand.curtail_max_frac = strict::number(request, "curtail-max", 0);
-  problem.demand.shift_max_frac = strict::number(request, "shift-max", 0);
-  problem.dt_h = header.dt_h;
-  problem.reserve_load_frac = strict::number(request, "reserve", problem.reserve_load_frac);
-  problem.reserve_ren_frac = strict::number(request, "reserve-ren", problem.reserve_ren_frac);
-  add_components(problem, units);
-  for (const Dipole* fleet : fleets) problem.ev_fleets.push_back(ev_fleet(*fleet));
-  if (on_grid) {
-    problem.grid = {.price_import = header.price_import,
-                    .price_export = header.price_export,
-                    .p_import_max = import_max(request, problem),
-                    .p_export_max = kilo * strict::number(request, "p-export-max", 0)};
-  }
-  const DispatchResult result = der::dispatch::solve_dispatch(problem, {.same_names = true});
-
-  const Schedule& plan = result.schedule;
-  set_profiles(units, plan);
-  for (std::size_t k = 0; k < fleets.size(); ++k) {
-    const auto& [evc, evd] = plan.ev_fleets[k];
-    fleets[k]->out_tags = {{"Pt", scaled(difference(evd, evc), 1e-3)}};
-  }
-  if (on_grid) {
-    slack.out_tags = {{"Pt", scaled(difference(plan.grid_import, plan.grid_export), 1e-3)}};
-  }
+  if (!on_grid) site.add(reference_genset(slack));
+  site.problem.reserve_load_frac = strict::number(request, "reserve", 0.1);
+  site.problem.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);
+  if (on_grid) site.problem.grid = site.grid(request);
+  const DispatchResult result = der::dispatch::solve_dispatch(site.problem, {.same_names = true});
+  site.show(result.schedule);
+  if (on_grid) slack.out_tags = {{"Pt", scaled(exchange(result.schedule), 1e-3)}};
   return section_of(result);
 }

@@ -5,10 +5,9 @@
 #include <cmath>
 #include <numeric>
 
-#include "base/error.h"
 #include "bridge/metering/detection.h"
 #include "bridge/metering/random.h"
-#include "drawing.h"
+#include "drawn_study.h"
 
 namespace {
 
@@ -26,34 +25,11 @@ struct Village {
     load = drawing.add("PQbus", "<Pload>0.2</Pload><Qload>0.05</Qload>" + data, "V", "N");
   }
 
-  /// The study's section; the network stays for its tags.
-  std::string run() {
-    const Request request(drawing.text());
-    network.emplace();
-    network->networkNeutralPortId = extractNetworkNeutralPortId(request);
-    network->Ubase = 20;
-    create_network(*network, request);
-    return solve_ami(*network, request);
-  }
+  std::string run() { return study.run(solve_ami, drawing); }
+  std::string refusal() { return study.refusal(solve_ami, drawing); }
 
-  std::string refusal() {
-    try {
-      run();
-    } catch (const Error& error) {
-      return error.what();
-    }
-    return "";
-  }
-
-  std::optional<Network> network;
+  DrawnStudy study;
 };
-
-double kpi(const std::string& section, const std::string& name) {
-  const std::string tag = "<kpi name=\"" + name + "\">";
-  const std::size_t place = section.find(tag);
-  EXPECT_NE(place, std::string::npos) << name;
-  return std::stod(section.substr(place + tag.size()));
-}
 
 TEST(Random, NormalNumbersHaveTheirMeanAndDeviation) {
   Random random(1, 2);
@@ -115,10 +91,10 @@ TEST(Ami, FindsThieves) {
   EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"), 60);
   EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"),
             kpi(section, "détection par la baisse : rappel (%)"));
-  const Dipole& load = *village.network->networkComponents[2];
+  const Dipole& load = *village.study.network->networkComponents[2];
   EXPECT_EQ(load.out_tags.at("ami-customers").number(), 400);
   EXPECT_GT(load.out_tags.at("ami-gap").number(), 3);
-  EXPECT_TRUE(village.network->warnings.empty());
+  EXPECT_TRUE(village.study.network->warnings.empty());
 }
 
 // When theft starts on the first day there is nothing to compare with, and nobody is accused.
@@ -128,7 +104,7 @@ TEST(Ami, AccusesNobodyWithoutAReference) {
   const std::string section = village.run();
   EXPECT_EQ(section.find("<suspect"), std::string::npos);
   EXPECT_EQ(kpi(section, "détection par la baisse : précision (%)"), 0);
-  EXPECT_EQ(village.network->warnings,
+  EXPECT_EQ(village.study.network->warnings,
             std::vector<std::string>{"nombre de clients non renseigné pour certaines charges : 1 "
                                      "client pour 2 kW"});
 }

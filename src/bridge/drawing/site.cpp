@@ -1,0 +1,71 @@
+#include "bridge/drawing/site.h"
+
+#include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
+
+namespace {
+
+constexpr double kilo = 1000;
+
+der::dispatch::Genset genset_of(const GensetEntry& entry) {
+  return {.name = entry.name,
+          .p_rated = entry.p_rated,
+          .p_min_pu = entry.p_min_pu,
+          .fuel_price = entry.fuel_price,
+          .start_cost = entry.start_cost};
+}
+
+}  // namespace
+
+Site::Site(const Topology& topology, const Request& request, const Belongs& belongs)
+    : header(econ_header(request)), units(components(topology, header.steps())) {
+  const auto is_outside = [&belongs](const auto& entry) {
+    return belongs && !belongs(*entry.dipole);
+  };
+  std::erase_if(units.renewables, is_outside);
+  std::erase_if(units.storages, is_outside);
+  std::erase_if(units.gensets, is_outside);
+  double load_kw = 0;  // without vehicles and capacitor banks
+  for (Dipole* dipole : topology.bus_dipoles) {
+    if (belongs && !belongs(*dipole)) continue;
+    const auto kind = special(*dipole);
+    if (!kind) load_kw += kilo * dipole->Pload;
+    if (kind == Special::ev) fleets.push_back(dipole);
+  }
+  problem.demand = {.load = scaled(header.load_profile, load_kw),
+                    .curtail_max_frac = strict::number(request, "curtail-max", 0),
+                    .shift_max_frac = strict::number(request, "shift-max", 0)};
+  problem.dt_h = header.dt_h;
+  for (const GensetEntry& entry : units.gensets) problem.gensets.push_back(genset_of(entry));
+  for (const StorageEntry& entry : units.storages) {
+    problem.storages.push_back({.name = entry.name,
+                                .e_kwh = entry.e_kwh,
+                                .p_ch_max = entry.p_kw,
+                                .p_dis_max = entry.p_kw,
+                                .soc0 = entry.soc0});
+  }
+  for (const RenewableEntry& entry : units.renewables) {
+    problem.renewables.push_back({.name = entry.name, .p_avail = entry.available});
+  }
+  for (const Dipole* fleet : fleets) problem.ev_fleets.push_back(ev_fleet(*fleet));
+}
+
+void Site::add(GensetEntry genset) {
+  problem.gensets.push_back(genset_of(genset));
+  units.gensets.push_back(std::move(genset));
+}
+
+der::dispatch::GridLink Site::grid(const Request& request) const {
+  return {.price_import = header.price_import,
+          .price_export = header.price_export,
+          .p_import_max = import_max(request, problem),
+          .p_export_max = kilo * strict::number(request, "p-export-max", 0)};
+}
+
+void Site::show(const der::dispatch::Schedule& plan) const {
+  set_profiles(units, plan);
+  for (std::size_t k = 0; k < fleets.size(); ++k) {
+    const auto& [evc, evd] = plan.ev_fleets[k];
+    fleets[k]->out_tags = {{"Pt", scaled(difference(evd, evc), 1e-3)}};
+  }
+}

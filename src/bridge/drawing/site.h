@@ -1,0 +1,34 @@
+#pragma once
+
+#include <functional>
+
+#include "bridge/drawing/economics.h"
+
+/// What a plan of operation covers of a drawing: its units, its vehicles and what its buses
+/// consume.
+class Site {
+ public:
+  using Belongs = std::function<bool(const Dipole&)>;
+
+  /// Everything drawn, or only the buses that belong to the site. The problem has no grid yet.
+  Site(const Topology& topology, const Request& request, const Belongs& belongs = {});
+
+  /// The set runs beside the others.
+  void add(GensetEntry genset);
+
+  /// The connection to the grid, as the request prices and limits it.
+  der::dispatch::GridLink grid(const Request& request) const;
+
+  /// Gives units and vehicles what a plan has them do.
+  void show(const der::dispatch::Schedule& plan) const;
+
+  EconomicHeader header;
+  Components units;
+  std::vector<Dipole*> fleets;
+  der::dispatch::DispatchProblem problem;
+};
+
+/// Import less export at each step, kW.
+inline Series exchange(const der::dispatch::Schedule& plan) {
+  return difference(plan.grid_import, plan.grid_export);
+}

@@ -1,0 +1,106 @@
+#include "bridge/microgrid/bench.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "bridge/drawing/coupling.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
+#include "machines/induction.h"
+
+namespace microgrid {
+namespace {
+
+using der::rms::Devices;
+using der::rms::RLine;
+
+// As written first, then as an integer is usually written: "12" for "12.0".
+int find_pcc(const Topology& topology, const Request& request) {
+  std::string name(texts::trim(strict::text(request, "mg-pcc")));
+  if (const auto line = find_coupling(topology, name)) return *line;
+  const auto number = numbers::parse(name);
+  const auto integer = number ? numbers::truncate(*number) : std::nullopt;
+  if (integer && static_cast<double>(*integer) == *number) {
+    if (const auto line = find_coupling(topology, std::to_string(*integer))) return *line;
+  }
+  throw BridgeError(texts::format(
+      "point de couplage \"%s\" introuvable (organe de coupure ou élément série)", {name}));
+}
+
+std::vector<bool> find_island(const RMSCase& rms, int pcc) {
+  const auto& grids = rms.sim.devices.of<der::rms::Grid>();
+  if (grids.empty()) {
+    throw BridgeError(
+        "banc d'essai : le bus balancier doit être le réseau amont (modèle dynamique « grid »)");
+  }
+  Groups parts = rms.sim.net.parts(pcc);
+  std::vector<bool> island(rms.sim.net.n);
+  for (int bus = 0; bus < rms.sim.net.n; ++bus) {
+    island[bus] = std::ranges::none_of(
+        grids, [&](const auto& grid) { return parts.of(grid.bus) == parts.of(bus); });
+  }
+  const RLine& line = rms.sim.net.lines[pcc];
+  if (!island[line.i] && !island[line.j]) {
+    throw BridgeError("l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
+  }
+  return island;
+}
+
+// Active power that enters the line at its grid end.
+double power_into(const RLine& line, bool island_at_j, const std::vector<Complex>& V) {
+  const Complex y = 1.0 / Complex(line.r, line.x);
+  const Complex charging(0, line.b / 2);
+  const Complex Vi = V[line.i];
+  const Complex Vj = V[line.j];
+  const Complex Ii = (y / std::norm(line.tap) + charging) * Vi - y / std::conj(line.tap) * Vj;
+  const Complex Ij = (y + charging) * Vj - y / line.tap * Vi;
+  return (island_at_j ? Vi * std::conj(Ii) : Vj * std::conj(Ij)).real();
+}
+
+}  // namespace
+
+Bench::Bench(Network& network, const Request& request)
+    : rms(build_rms(network, request)),
+      pcc(find_pcc(rms.topo, request)),
+      island(find_island(rms, pcc)) {
+  // Initialising finds the references of the devices, which the simulators of the tests find again.
+  der::rms::RMSSimulator before = simulator();
+  before.initialize();
+  const RLine& line = rms.sim.net.lines[pcc];
+  p_pcc = power_into(line, island[line.j], before.V0());
+  const Devices& devices = rms.sim.devices;
+  for (int place = 0; place < devices.size(); ++place) {
+    if (!island[devices.bus(place)]) continue;
+    if (devices.get_if<der::rms::GridForming>(place) || devices.get_if<der::rms::SyncGen>(place)) {
+      forming.push_back(place);
+    } else if (devices.get_if<der::rms::GridFollowing>(place)) {
+      following.push_back(place);
+    }
+  }
+  for (const Dipole* dipole : rms.topo.bus_dipoles) {
+    const int bus = bus_of(*dipole->getBusIndex());
+    const bool consumes = dipole->Pload > 0 && special(*dipole) != Special::capbank &&
+                          !induction::is_machine(*dipole);
+    if (!island[bus] || !consumes) continue;
+    loads[bus] += Complex(dipole->Pload, dipole->Qload) / rms.sb;
+    load += dipole->Pload / rms.sb;
+  }
+}
+
+Series Bench::frequency(const der::rms::Recording& recording) const {
+  Series sum;
+  double ratings = 0;
+  for (const int place : forming.empty() ? following : forming) {
+    const Series* f = recording.devices[place].find("f");
+    if (!f) continue;
+    const double s_mva = rms.sim.devices.visit(place, [](const auto& d) { return d.s_mva; });
+    sum.resize(f->size());
+    for (std::size_t k = 0; k < f->size(); ++k) sum[k] += s_mva * (*f)[k];
+    ratings += s_mva;
+  }
+  return scaled(std::move(sum), rms.sim.net.f / ratings);
+}
+
+}  // namespace microgrid

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <vector>
+
+#include "bridge/microgrid/limits.h"
+#include "bridge/microgrid/outcome.h"
+
+namespace microgrid {
+
+/// What is judged of an island, at times of equal distance.
+struct IslandCurves {
+  const Series& t;
+  const Series& frequency;              ///< Hz; empty when the island has no source
+  std::vector<const Series*> voltages;  ///< of its buses, pu
+};
+
+/// Adds the indicators and checks of frequency and voltage after a disturbance. `settle_from` is the
+/// time from which the frequency has to settle.
+void judge(const std::string& code, const IslandCurves& curves, const Limits& limits,
+           double disturbance, double settle_from, TestOutcome& outcome);
+
+}  // namespace microgrid

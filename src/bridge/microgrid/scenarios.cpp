@@ -1,0 +1,261 @@
+#include "bridge/microgrid/scenarios.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "bridge/microgrid/judge.h"
+#include "der/dynamics/events.h"
+#include "der/dynamics/synchronizer.h"
+#include "request/answer_format.h"
+
+namespace microgrid {
+namespace {
+
+using answer_format::fmt;
+using der::rms::Event;
+using der::rms::Recording;
+using der::rms::RMSSimulator;
+using Events = std::vector<Event>;
+
+/// What happens in a test, and from when on it is judged.
+struct Script {
+  Events events;
+  double disturbance = T_ISLAND;
+};
+
+/// What a script is written for.
+struct Setting {
+  const Bench& bench;
+  const Simulation& simulation;
+  TestOutcome& outcome;  ///< takes the reason when there is no script
+};
+
+const std::string& name_of(const Bench& bench, int device) {
+  return bench.rms.sim.devices.name(device);
+}
+
+double rating(const Bench& bench, int device) {
+  return bench.rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
+}
+
+Event opening(const Bench& bench, double t) {
+  Event event = der::rms::line_trip(bench.pcc, t);
+  event.label = "ouverture du point de couplage " + bench.pcc_name();
+  return event;
+}
+
+// Adds to the active power that a source is asked for, per unit of its rating.
+void shift_power(RMSSimulator& simulator, int device, double dp) {
+  simulator.devices.visit(device, [dp](auto& d) {
+    if constexpr (requires { d.pref; }) d.pref += dp;
+  });
+}
+
+// The island's sources take over what the grid gives, each as much as its rating allows.
+Events ramp(const Bench& bench, double t0, double t1) {
+  constexpr int steps = 16;
+  double total = 0;
+  std::vector<std::string> names;
+  for (const int device : bench.forming) {
+    total += rating(bench, device);
+    names.push_back(name_of(bench, device));
+  }
+  Events events;
+  for (const int device : bench.forming) {
+    // In proportion to the ratings, each source moves by the same share of its own.
+    const double dp = bench.p_pcc * bench.rms.sb / total / steps;
+    for (int step = 1; step <= steps; ++step) {
+      events.push_back({t0 + (t1 - t0) * step / steps, [device, dp](RMSSimulator& simulator) {
+                          shift_power(simulator, device, dp);
+                        }});
+    }
+  }
+  events.front().label =
+      texts::format("contrôleur : reprise de l'échange au poste (%s MW) par %s",
+                    {fmt(bench.p_pcc * bench.rms.sb), texts::join(names, ", ")});
+  return events;
+}
+
+std::optional<Script> unplanned(const Setting& setting) {
+  return Script{{opening(setting.bench, T_ISLAND)}};
+}
+
+std::optional<Script> planned(const Setting& setting) {
+  if (setting.bench.forming.empty()) {
+    setting.outcome.checks.push_back(
+        {"sources pilotables de l'îlot", "aucune", "au moins une", false});
+    return std::nullopt;
+  }
+  Script script{ramp(setting.bench, T_PLAN0, T_PLAN1), T_PLAN_OPEN};
+  script.events.push_back(opening(setting.bench, T_PLAN_OPEN));
+  return script;
+}
+
+std::optional<Script> reconnection(const Setting& setting) {
+  const Bench& bench = setting.bench;
+  return Script{
+      {opening(bench, T_ISLAND),
+       der::rms::reconnect({.line = bench.pcc,
+                            .t = T_EVENT,
+                            .timeout = std::max(1.0, setting.simulation.t_end - T_EVENT - 0.5),
+                            .name = bench.pcc_name()})}};
+}
+
+// At the bus with the largest load, whose power factor the step has.
+std::optional<Script> more_load(const Setting& setting) {
+  const Bench& bench = setting.bench;
+  if (bench.loads.empty()) {
+    setting.outcome.not_applicable = "aucune charge dans l'îlot";
+    return std::nullopt;
+  }
+  const auto& [bus, load] = *std::max_element(
+      bench.loads.begin(), bench.loads.end(),
+      [](const auto& a, const auto& b) { return a.second.real() < b.second.real(); });
+  const double share = setting.simulation.load_step;
+  const double dp = share * bench.load;
+  Event step = der::rms::load_step(bus, {dp, dp * load.imag() / load.real()}, T_EVENT);
+  step.label = "échelon de charge de " + fmt(dp * bench.rms.sb) + " MW au bus " +
+               bench.rms.sim.net.names[bus] + " (" + fmt(100 * share) + " % de la charge de l'îlot)";
+  return Script{{opening(bench, T_ISLAND), std::move(step)}, T_EVENT};
+}
+
+// The source that gives most is lost.
+std::optional<Script> less_production(const Setting& setting) {
+  const Bench& bench = setting.bench;
+  if (bench.following.empty()) {
+    setting.outcome.not_applicable = "aucune production suiveuse (PV, éolien) dans l'îlot";
+    return std::nullopt;
+  }
+  const auto power = [&bench](int device) {
+    const auto* source = bench.rms.sim.devices.get_if<der::rms::GridFollowing>(device);
+    return source->s_mva * source->p_set;
+  };
+  const int lost = *std::ranges::max_element(bench.following, {}, power);
+  Event loss{T_EVENT,
+             [lost](RMSSimulator& simulator) {
+               simulator.devices.get_if<der::rms::GridFollowing>(lost)->p_avail = 0;
+             },
+             "perte de la production de " + name_of(bench, lost) + " (puissance disponible nulle)"};
+  return Script{{opening(bench, T_ISLAND), std::move(loss)}, T_EVENT};
+}
+
+const OrderedMap<std::string, std::optional<Script> (*)(const Setting&)> scripts = {
+    {"T1", unplanned}, {"T2", planned},         {"T3", reconnection},
+    {"T4", more_load}, {"T5", less_production},
+};
+
+/// Records often enough for the judgement, whatever the answer shows.
+struct Sampling {
+  explicit Sampling(const Simulation& simulation) {
+    const double shown = simulation.t_end / simulation.dt / simulation.points;
+    const double wanted = std::max(1.0, numbers::round(shown, 0));
+    const double most = std::max(1.0, std::floor(0.02 / simulation.dt + 1e-9));
+    every = static_cast<std::int64_t>(std::min(wanted, most));
+    thinning = static_cast<std::size_t>(
+        std::max(1.0, numbers::round(wanted / static_cast<double>(every), 0)));
+  }
+
+  std::int64_t every;    ///< steps from one record to the next
+  std::size_t thinning;  ///< records from one that is shown to the next
+};
+
+Series thinned(const Series& series, std::size_t every) {
+  Series result;
+  for (std::size_t k = 0; k < series.size(); k += every) result.push_back(series[k]);
+  return result;
+}
+
+Recording thinned(Recording recording, std::size_t every) {
+  if (every == 1) return recording;
+  recording.t = thinned(recording.t, every);
+  for (Series& bus : recording.V) bus = thinned(bus, every);
+  for (auto& device : recording.devices) {
+    for (Series& series : device.series) series = thinned(series, every);
+  }
+  return recording;
+}
+
+std::vector<const Series*> island_voltages(const Bench& bench, const Recording& recording) {
+  std::vector<const Series*> voltages;
+  for (std::size_t bus = 0; bus < recording.V.size(); ++bus) {
+    if (bench.island[bus]) voltages.push_back(&recording.V[bus]);
+  }
+  return voltages;
+}
+
+Series lowest(const std::vector<const Series*>& voltages) {
+  Series result = *voltages.front();
+  for (const Series* bus : voltages) {
+    std::transform(bus->begin(), bus->end(), result.begin(), result.begin(),
+                   [](double a, double b) { return std::min(a, b); });
+  }
+  return result;
+}
+
+// When the synchroniser closed the coupling.
+std::optional<double> closing_time(const Recording& recording) {
+  for (const auto& [t, text] : recording.events) {
+    if (text.starts_with("reconnexion par")) return t;
+  }
+  return std::nullopt;
+}
+
+void judge_reconnection(std::optional<double> closing, const Limits& limits,
+                        TestOutcome& outcome) {
+  const std::string name = "reconnexion (synchro-check)";
+  if (!closing) {
+    outcome.checks.push_back({name, "non réalisée", "fermeture du point de couplage", false});
+    return;
+  }
+  const double duration = *closing - T_EVENT;
+  outcome.kpi["T3 durée de synchronisation (s)"] = duration;
+  outcome.checks.push_back({name, "à t = " + numbers::fixed(*closing, 2) + " s",
+                            "en moins de " + fmt(limits.resync_max) + " s",
+                            duration <= limits.resync_max + 1e-9});
+}
+
+}  // namespace
+
+TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limits& limits,
+                         const Simulation& simulation) {
+  TestOutcome outcome;
+  const auto script = scripts.at(code)({bench, simulation, outcome});
+  if (!script) return outcome;
+  const Sampling sampling(simulation);
+  Recording recording;
+  try {
+    recording = bench.simulator().run({.t_end = simulation.t_end,
+                                       .dt = simulation.dt,
+                                       .record_every = sampling.every,
+                                       .events = script->events});
+  } catch (const Error& error) {
+    if (error.kind() != ErrorKind::runtime) throw;
+    outcome.checks.push_back({"simulation", std::string("effondrement : ") + error.what(),
+                              "îlot stable", false});
+    return outcome;
+  }
+  for (const auto& entry : recording.events) {
+    if (!entry.text.empty()) outcome.log.push_back(entry);
+  }
+  const std::optional<double> closing = code == "T3" ? closing_time(recording) : std::nullopt;
+  const Series frequency = bench.frequency(recording);
+  const std::vector<const Series*> voltages = island_voltages(bench, recording);
+  judge(code, {recording.t, frequency, voltages}, limits, script->disturbance,
+        closing.value_or(script->disturbance), outcome);
+  const double exchange = bench.p_pcc * bench.rms.sb;
+  if (code == "T2") outcome.kpi["T2 échange au poste avant ouverture (MW)"] = exchange;
+  if (code == "T1" || code == "T3") outcome.kpi[code + " échange au poste perdu (MW)"] = exchange;
+  if (code == "T3") judge_reconnection(closing, limits, outcome);
+
+  outcome.t = thinned(recording.t, sampling.thinning);
+  outcome.frequency = thinned(frequency, sampling.thinning);
+  outcome.v_min = thinned(lowest(voltages), sampling.thinning);
+  if (code == "T1") outcome.recording = thinned(std::move(recording), sampling.thinning);
+  return outcome;
+}
+
+}  // namespace microgrid

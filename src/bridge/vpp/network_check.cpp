@@ -1,0 +1,44 @@
+#include "bridge/vpp/network_check.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/feeder.h"
+#include "der/feeder/loadflow3ph.h"
+
+namespace vpp {
+
+NetworkState check_network(const Topology& topology, const std::vector<SetPoints>& units,
+                           const Series& load_factors) {
+  der::Feeder feeder = to_feeder(topology, {.ev_as_der = true}).feeder;
+  feeder.ders.clear();
+  for (const SetPoints& unit : units) {
+    // A rating that never holds a set point back.
+    feeder.add_der({.bus = topology.names[*unit.dipole->getBusIndex()],
+                    .s_kva = 1e9,
+                    .control = {.mode = "q"}});
+  }
+  der::loadflow3ph::Sweep sweep(feeder);
+  NetworkState state;
+  std::vector<der::PhaseVector> voltages;
+  for (std::size_t step = 0; step < load_factors.size(); ++step) {
+    for (std::size_t k = 0; k < units.size(); ++k) sweep.inverters[k].p_kw = units[k].power[step];
+    der::LoadFlowResult result = sweep.solve({.load_scale = load_factors[step], .v0 = voltages});
+    if (!result.converged) {
+      throw BridgeError(texts::format("balayage non convergé au pas %d", {step}));
+    }
+    double loading = 0;
+    for (const double percent : result.loading_pct) {
+      if (std::isfinite(percent)) loading = std::max(loading, percent);
+    }
+    state.v_min.push_back(result.v_min().value);
+    state.v_max.push_back(result.v_max().value);
+    state.loading.push_back(loading);
+    voltages = std::move(result.V);
+  }
+  return state;
+}
+
+}  // namespace vpp

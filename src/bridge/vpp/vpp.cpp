@@ -1,0 +1,270 @@
+#include "bridge/vpp/vpp.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/deadline.h"
+#include "base/texts.h"
+#include "bridge/drawing/error.h"
+#include "bridge/drawing/profile.h"
+#include "bridge/drawing/site.h"
+#include "bridge/drawing/strict.h"
+#include "bridge/vpp/demand_response.h"
+#include "bridge/vpp/network_check.h"
+#include "bridge/vpp/openadr.h"
+#include "circuit/equipment.h"
+#include "der/dispatch/ev_charging.h"
+#include "request/answer_format.h"
+
+namespace {
+
+using namespace vpp;
+using der::dispatch::DispatchProblem;
+using der::dispatch::DispatchResult;
+using der::dispatch::Schedule;
+
+constexpr double kilo = 1000;
+
+double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
+double mean(const Series& series) { return sum(series) / static_cast<double>(series.size()); }
+
+// The plant behind the substation, without events.
+Site plant_of(const Topology& topology, const Request& request) {
+  Site plant(topology, request);
+  if (equipment::text(*topology.slack_dipole, "derType", "grid") == "diesel") {
+    throw BridgeError(
+        "centrale virtuelle : le bus balancier doit être le réseau amont (poste source)");
+  }
+  DispatchProblem& problem = plant.problem;
+  // Reserve is a product that the plant sells, not a duty.
+  problem.reserve_load_frac = problem.reserve_ren_frac = 0;
+  problem.grid = plant.grid(request);
+  const std::size_t steps = plant.header.steps();
+  if (const auto target = profile(request.header("vpp-target"), steps, "vpp-target")) {
+    problem.vpp_target = scaled(*target, kilo);
+  }
+  problem.vpp_penalty = strict::number(request, "vpp-penalty", 500);
+  problem.reserve_price = strict::number(request, "reserve-price", 0);
+  return plant;
+}
+
+/// What the events of a request lead to.
+struct Response {
+  std::vector<DREvent> events;
+  Series baseline;  ///< exchange of the plan without events, kW
+  double cost;      ///< of that plan
+  DemandResponse asked;
+};
+
+Response plan_without_events(const Site& plant, const Request& request,
+                             std::vector<DREvent> events) {
+  // The plan with events needs the other half of the time.
+  const double half = CalculationDeadline::current().seconds() / 2;
+  const DispatchResult reference = der::dispatch::solve_dispatch(
+      plant.problem, {.time_limit = std::min(120.0, half), .same_names = true});
+  Series baseline = exchange(reference.schedule);
+  const Series levels = profile(request.header("dr-simple-levels"), {}, "dr-simple-levels")
+                            .value_or(Series{0.1, 0.2, 0.4});
+  DemandResponse asked = combine(events, plant.header.price_import, baseline, levels);
+  return {std::move(events), std::move(baseline), reference.cost, std::move(asked)};
+}
+
+DispatchProblem with_events(DispatchProblem problem, const Response& response) {
+  problem.grid->price_import = response.asked.price;
+  if (response.asked.asks()) {
+    problem.dr_baseline = response.baseline;
+    problem.dr_request = response.asked.request;
+    problem.dr_incentive = response.asked.incentive;
+    problem.dr_penalty = response.asked.penalty;
+  }
+  return problem;
+}
+
+/// How far the plan could still go either way, kW.
+struct Flexibility {
+  Series up;    ///< more injected or less consumed
+  Series down;  ///< the opposite
+};
+
+Flexibility flexibility(const Site& plant, const Schedule& plan) {
+  const std::size_t steps = plant.header.steps();
+  Flexibility left{Series(steps), Series(steps)};
+  const auto add = [&](std::size_t step, double up, double down) {
+    left.up[step] += up;
+    left.down[step] += down;
+  };
+  const DispatchProblem& problem = plant.problem;
+  for (std::size_t t = 0; t < steps; ++t) {
+    for (std::size_t k = 0; k < problem.renewables.size(); ++k) {
+      const double p = plan.renewables[k][t];
+      add(t, std::max(0.0, problem.renewables[k].p_avail[t]) - p, p);
+    }
+    for (std::size_t k = 0; k < problem.storages.size(); ++k) {
+      const double p = problem.storages[k].p_dis_max;
+      const double given = plan.storages[k].pd[t] - plan.storages[k].pc[t];
+      add(t, p - given, p + given);
+    }
+    for (std::size_t k = 0; k < problem.gensets.size(); ++k) {
+      const auto& set = problem.gensets[k];
+      const double running = plan.gensets[k].u[t] * set.p_rated;
+      const double p = plan.gensets[k].p[t];
+      add(t, running - p, p - set.p_min_pu * running);
+    }
+    if (problem.demand.curtail_max_frac > 0) {
+      const double curtailed = plan.curtail.empty() ? 0 : plan.curtail[t];
+      add(t, problem.demand.curtail_max_frac * problem.demand.load[t] - curtailed, 0);
+    }
+  }
+  for (std::size_t k = 0; k < problem.ev_fleets.size(); ++k) {
+    const auto& fleet = problem.ev_fleets[k];
+    if (fleet.mode == "uncontrolled") continue;
+    const auto& [evc, evd] = plan.ev_fleets[k];
+    const double most = fleet.n * fleet.p_kw;
+    std::vector<bool> plugged(steps);
+    for (const auto& window : der::dispatch::ev_windows(static_cast<int>(steps), problem.dt_h,
+                                                        fleet.arrival_h, fleet.departure_h)) {
+      for (const int t : window) plugged[t] = true;
+    }
+    for (std::size_t t = 0; t < steps; ++t) {
+      const double pmax = plugged[t] ? most : 0;
+      add(t, evc[t] + (fleet.mode == "v2g" ? pmax - evd[t] : 0), pmax - evc[t] + evd[t]);
+    }
+  }
+  return left;
+}
+
+// The loads as far as the plan serves them. Vehicles that charge without control belong to the
+// demand, and share what is moved, curtailed or shed.
+Series served_share(const Schedule& plan) {
+  Series share;
+  for (std::size_t t = 0; t < plan.load.size(); ++t) {
+    const auto at = [t](const Series& series) { return series.empty() ? 0.0 : series[t]; };
+    const double left =
+        plan.load[t] - at(plan.shed) - at(plan.curtail) - at(plan.shift_down) + at(plan.shift_up);
+    share.push_back(plan.load[t] != 0 ? left / plan.load[t] : 1);
+  }
+  return share;
+}
+
+NetworkState check_plan(const Topology& topology, const Site& plant, const Schedule& plan) {
+  std::vector<SetPoints> units;
+  for (std::size_t k = 0; k < plant.units.renewables.size(); ++k) {
+    units.push_back({plant.units.renewables[k].dipole, plan.renewables[k]});
+  }
+  for (std::size_t k = 0; k < plant.units.gensets.size(); ++k) {
+    units.push_back({plant.units.gensets[k].dipole, plan.gensets[k].p});
+  }
+  for (std::size_t k = 0; k < plant.units.storages.size(); ++k) {
+    units.push_back(
+        {plant.units.storages[k].dipole, difference(plan.storages[k].pd, plan.storages[k].pc)});
+  }
+  const Series served = served_share(plan);
+  for (std::size_t k = 0; k < plant.fleets.size(); ++k) {
+    SetPoints fleet{plant.fleets[k], difference(plan.ev_fleets[k].evd, plan.ev_fleets[k].evc)};
+    if (plant.problem.ev_fleets[k].mode == "uncontrolled") {
+      for (std::size_t t = 0; t < served.size(); ++t) fleet.power[t] *= served[t];
+    }
+    units.push_back(std::move(fleet));
+  }
+  Series factors = plant.header.load_profile;
+  for (std::size_t t = 0; t < factors.size(); ++t) factors[t] *= served[t];
+  return check_network(topology, units, factors);
+}
+
+void add_delivery(Indicators& kpi, const Response& response, const DispatchResult& result,
+                  double dt) {
+  const Series reduction = difference(response.baseline, exchange(result.schedule));
+  double total = 0;
+  int steps = 0;
+  for (std::size_t t = 0; t < reduction.size(); ++t) {
+    if (!response.asked.during[t]) continue;
+    total += reduction[t];
+    ++steps;
+  }
+  kpi["réduction pendant les évènements (kWh)"] = total * dt;
+  kpi["réduction moyenne pendant les évènements (MW)"] = steps > 0 ? total / steps / kilo : 0.0;
+  kpi["coût sans évènement (F)"] = response.cost;
+  kpi["gain net de la VPP sur l'évènement (F)"] = response.cost - result.cost;
+}
+
+void add_constraints(Indicators& kpi, const NetworkState& state, const Request& request,
+                     double dt) {
+  const double lowest = strict::number(request, "v-min", 0.95) - 1e-6;
+  const double highest = strict::number(request, "v-max", 1.05) + 1e-6;
+  int beyond = 0;
+  int overloaded = 0;
+  for (std::size_t t = 0; t < state.v_min.size(); ++t) {
+    beyond += state.v_min[t] < lowest || state.v_max[t] > highest;
+    overloaded += state.loading[t] > 100 + 1e-6;
+  }
+  kpi["heures avec contrainte de tension (h)"] = beyond * dt;
+  kpi["heures avec surcharge (h)"] = overloaded * dt;
+  kpi["Vmin réseau (pu)"] = std::ranges::min(state.v_min);
+  kpi["Vmax réseau (pu)"] = std::ranges::max(state.v_max);
+}
+
+SeriesByName series_of(const Site& plant, const DispatchResult& result,
+                       const std::optional<Response>& response, const Flexibility& left,
+                       const NetworkState& state) {
+  SeriesByName series;
+  for (const auto& [name, kw] : result.series) {
+    for (const char* shown :
+         {"load", "grid_import", "grid_export", "curtail", "reserve_offer", "dr_delivered"}) {
+      if (name == shown) series[name] = scaled(kw, 1 / kilo);
+    }
+  }
+  if (response) {
+    series["échange sans évènement (référence)"] = scaled(response->baseline, 1 / kilo);
+    series["effacement demandé"] = scaled(response->asked.request, 1 / kilo);
+  }
+  if (plant.problem.vpp_target) {
+    series["programme demandé"] = scaled(*plant.problem.vpp_target, 1 / kilo);
+  }
+  series["échange au poste"] = scaled(exchange(result.schedule), 1 / kilo);
+  series["flexibilité à la hausse"] = scaled(left.up, 1 / kilo);
+  series["flexibilité à la baisse"] = scaled(left.down, 1 / kilo);
+  series["V-min réseau"] = state.v_min;
+  series["V-max réseau"] = state.v_max;
+  series["charge max des branches (%)"] = state.loading;
+  return series;
+}
+
+// What stands behind the series: the plan without events, and the operator's message.
+std::string response_lines(const Response& response, double dt) {
+  std::string lines;
+  answer_format::append_line(lines, "dr-baseline",
+                             answer_format::list(scaled(response.baseline, 1 / kilo)));
+  return lines + openadr_payload(response.events, dt, response.asked.request, tomorrow());
+}
+
+}  // namespace
+
+std::string solve_vpp(Network& network, const Request& request) {
+  const Topology topology(network);
+  const Site plant = plant_of(topology, request);
+  const double dt = plant.header.dt_h;
+  std::vector<DREvent> events = dr_events(request, plant.header.steps(), dt);
+  std::optional<Response> response;
+  if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
+  const DispatchResult result = der::dispatch::solve_dispatch(
+      response ? with_events(plant.problem, *response) : plant.problem, {.same_names = true});
+
+  const Flexibility left = flexibility(plant, result.schedule);
+  const NetworkState state = check_plan(topology, plant, result.schedule);
+  Indicators kpi = result.kpi;
+  if (response) add_delivery(kpi, *response, result, dt);
+  for (const auto& [item, cost] : result.breakdown) kpi["coût " + item] = cost;
+  add_constraints(kpi, state, request, dt);
+  kpi["flexibilité à la hausse moyenne (MW)"] = mean(left.up) / kilo;
+  kpi["flexibilité à la baisse moyenne (MW)"] = mean(left.down) / kilo;
+
+  plant.show(result.schedule);
+  topology.slack_dipole->out_tags = {{"Pt", scaled(exchange(result.schedule), 1 / kilo)}};
+  std::string section = kpi_section("vpp", result.cost, kpi,
+                                    series_of(plant, result, response, left, state), result.status);
+  if (response) {
+    constexpr std::string_view end = "</vpp>\n";
+    section.insert(section.size() - end.size(), response_lines(*response, dt));
+  }
+  return section;
+}

@@ -1,0 +1,108 @@
+#include "bridge/microgrid/microgrid_test.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+
+#include "drawn_study.h"
+
+namespace {
+
+bool holds(const std::string& text, const std::string& part) {
+  return text.find(part) != std::string::npos;
+}
+
+// The grid, the coupling "Impedance2", and an island with a battery and a load.
+struct Island {
+  Drawing drawing;
+  DrawnStudy study;
+
+  explicit Island(const std::string& tests,
+                  const std::string& battery = "<derType>bess</derType>") {
+    drawing.header("grid-voltage", "20000")
+        .header("mg-pcc", "Impedance2")
+        .header("mg-tests", tests);
+    drawing.add("SlackBus", "<V>20</V>", "G", "N");
+    drawing.add("Impedance", "<R_X>[0.01, 0.1]</R_X>", "G", "I");
+    if (!battery.empty()) {
+      drawing.add("PVbus", "<V>20</V><Pgen>0.2</Pgen><Sn>2</Sn><Emax>4</Emax>" + battery, "I", "N");
+    }
+    drawing.add("PQbus", "<Pload>1</Pload>", "I", "N");
+  }
+
+  std::string run() { return study.run(solve_microgrid_test, drawing); }
+  std::string refusal() { return study.refusal(solve_microgrid_test, drawing); }
+};
+
+// The battery takes over 0.8 MW from the grid: 0.4 of its rating, at 2 % of frequency for all of
+// it. At a planned opening it has taken them over before.
+TEST(Microgrid, TheFrequencyFollowsTheDroopOfItsSource) {
+  Island island("t1; T2");
+  const std::string section = island.run();
+  EXPECT_NEAR(kpi(section, "T1 échange au poste perdu (MW)"), 0.8, 1e-3);
+  EXPECT_NEAR(kpi(section, "T1 fréquence finale (Hz)"), 50 * (1 - 0.02 * 0.4), 0.01);
+  EXPECT_NEAR(kpi(section, "T2 fréquence finale (Hz)"), 50, 0.01);
+  EXPECT_EQ(kpi(section, "essais réussis"), 2);
+  EXPECT_TRUE(holds(section, "<test code=\"T1\" result=\"pass\""));
+  EXPECT_TRUE(holds(section, "<island-forming>PVbus3</island-forming>"));
+  const Dipole& battery = *island.study.network->networkComponents[2];
+  EXPECT_NEAR(battery.out_tags.at("Pt").get_if<Value::Numbers>()->back(), 1, 0.01);
+}
+
+TEST(Microgrid, TheVerdictDoesNotDependOnHowItIsComputedAndShown) {
+  Island island("T1 T3 T4", "<derType>bess</derType><gfmMode>vsm</gfmMode><H>1</H>");
+  const std::string section = island.run();
+  setenv("QNDX_SEQUENTIAL", "1", 1);
+  EXPECT_EQ(island.run(), section);
+  unsetenv("QNDX_SEQUENTIAL");
+  island.drawing.header("record-points", "50");
+  const std::string coarse = island.run();
+  EXPECT_LT(coarse.size(), section.size() / 5);
+  for (const char* name : {"T1 RoCoF (Hz/s)", "T4 nadir (Hz)", "T3 durée de synchronisation (s)"}) {
+    EXPECT_EQ(kpi(coarse, name), kpi(section, name)) << name;
+    EXPECT_FALSE(std::isnan(kpi(section, name)));
+  }
+}
+
+TEST(Microgrid, SaysWhichTestsDontApply) {
+  Island island("T2,T4,T5", "<derType>pv</derType>");
+  const std::string section = island.run();
+  EXPECT_TRUE(holds(section, "<check test=\"T2\" name=\"sources pilotables de l'îlot\""));
+  EXPECT_TRUE(holds(section, "<test code=\"T5\" result=\"fail\""));
+  Island without("T5", "<derType>bess</derType>");
+  EXPECT_TRUE(holds(without.run(),
+                    "result=\"na\" name=\"perte de la plus grande production en "
+                    "îlotage\">aucune production suiveuse (PV, éolien) dans l'îlot<"));
+}
+
+// A set on the grid's side of the coupling does not help the island.
+TEST(Microgrid, OperatesOnlyWhatStandsInTheIsland) {
+  Island island("T6", "");
+  island.drawing.add("PVbus", "<V>20</V><Pgen>1</Pgen><Sn>2</Sn><derType>diesel</derType>", "G",
+                     "N");
+  const std::string section = island.run();
+  EXPECT_EQ(kpi(section, "T6 énergie non distribuée îloté (kWh)"), 1000);
+  EXPECT_EQ(kpi(section, "T6 carburant îloté (L)"), 0);
+  EXPECT_TRUE(holds(section, "<test code=\"T6\" result=\"fail\""));
+  EXPECT_TRUE(holds(section, "name=\"sources pilotables\" value=\"aucune\""));
+}
+
+TEST(Microgrid, RefusesWhatItCannotTest) {
+  EXPECT_EQ(Island("T1, t7 x").refusal(), "essai(s) inconnu(s) : T7, X (T1 à T6)");
+  Island brief("T1");
+  brief.drawing.header("mg-t-end", "6.99");
+  EXPECT_EQ(brief.refusal(), "durée des essais trop courte : au moins 7 s");
+  Island ring("T1");
+  ring.drawing.add("Impedance", "<R_X>[1, 1]</R_X>", "G", "I2");
+  ring.drawing.add("Impedance", "<R_X>[1, 1]</R_X>", "I2", "I");
+  ring.drawing.add("PQbus", "<Pload>0.1</Pload>", "I2", "N");
+  EXPECT_EQ(ring.refusal(),
+            "l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
+  Drawing unnamed;
+  unnamed.header("grid-voltage", "20000").add("SlackBus", "<V>20</V>", "G", "N");
+  EXPECT_EQ(DrawnStudy().refusal(solve_microgrid_test, unnamed),
+            "point de couplage du micro-réseau non indiqué (<mg-pcc>)");
+}
+
+}  // namespace
