@@ -1,28 +1,9 @@
-#include "base/groups.h"
 #include "base/texts.h"
 #include "circuit/mutual.h"
 #include "circuit/network.h"
+#include "circuit/reference_nodes.h"
 
 namespace {
-
-// The lowest node of every island is its reference, at 0 V. Current sources join no islands.
-std::vector<char> reference_nodes(const Network& network,
-                                  const std::vector<Equivalent>& equivalents) {
-  Groups islands(network.numNodes);
-  for (const Branch& branch : network.branches) {
-    const Equivalent& equivalent = equivalents[branch.branchNumber];
-    if (!equivalent.open && !equivalent.hasCurrentSource)
-      islands.join(branch.nodeIn, *branch.nodeOut);
-  }
-  std::vector<char> is_reference(network.numNodes, false);
-  std::vector<char> seen(network.numNodes, false);
-  for (int node = 0; node < network.numNodes; ++node) {
-    char& island = seen[islands.of(node)];
-    is_reference[node] = !island;
-    island = true;
-  }
-  return is_reference;
-}
 
 /// The equations of modified nodal analysis. Unknowns are the potentials of the nodes that are no
 /// references and the currents of the ideal branches.
@@ -108,54 +89,117 @@ std::string find_fault(const std::vector<Branch>& branches,
   return {};
 }
 
-void add_branch(Equations& equations, const Branch& branch, const Equivalent& equivalent) {
+/// The circuit in equations, written as they are read back.
+class NodalAnalysis {
+ public:
+  explicit NodalAnalysis(Network& network, const std::vector<Equivalent>& equivalents)
+      : network_(network),
+        equivalents_(equivalents),
+        equations_(reference_nodes(network, equivalents)),
+        currents_(equivalents.size(), by_potentials) {}
+
+  void write_equations(const std::vector<MutualPair>& couplings);
+  /// False when they have no solution that can be trusted.
+  bool solve();
+  void write_results();
+
+ private:
+  void add_branch(const Branch& branch);
+  void add_current_of(const Branch& branch);
+
+  static constexpr int by_potentials = -1;
+
+  Network& network_;
+  const std::vector<Equivalent>& equivalents_;
+  Equations equations_;
+  std::vector<int> currents_;  ///< the unknown that is a branch's current, or `by_potentials`
+  std::vector<Complex> solution_;
+};
+
+void NodalAnalysis::write_equations(const std::vector<MutualPair>& couplings) {
+  const auto add_once = [&](int branch) {
+    if (currents_[branch] == by_potentials) add_current_of(network_.branches[branch]);
+  };
+  for (const MutualPair& pair : couplings) {
+    add_once(pair.branch_a);
+    add_once(pair.branch_b);
+    const int a = currents_[pair.branch_a];
+    const int b = currents_[pair.branch_b];
+    equations_.add(a, b, -pair.Zm);
+    equations_.add(b, a, -pair.Zm);
+  }
+  for (const Branch& branch : network_.branches) {
+    const Equivalent& equivalent = equivalents_[branch.branchNumber];
+    if (currents_[branch.branchNumber] != by_potentials) continue;
+    // A loop takes nothing from its node, unless a transformer changes the current on the way.
+    if (branch.isSelfLoop() && (!equivalent.hasRatio || equivalent.isIdeal())) continue;
+    equivalent.isIdeal() ? add_current_of(branch) : add_branch(branch);
+  }
+}
+
+void NodalAnalysis::add_branch(const Branch& branch) {
+  const Equivalent& equivalent = equivalents_[branch.branchNumber];
   if (!branch.portOut || (equivalent.open && !equivalent.hasCurrentSource)) return;
-  const int a = equations.of_node(branch.nodeIn);
-  const int c = equations.of_node(*branch.nodeOut);
+  const int a = equations_.of_node(branch.nodeIn);
+  const int c = equations_.of_node(*branch.nodeOut);
   const Complex ratio = equivalent.ratio;
   if (equivalent.hasCurrentSource) {
-    equations.add_right_side(a, -equivalent.Jeq);
-    equations.add_right_side(c, std::conj(ratio) * equivalent.Jeq);
+    equations_.add_right_side(a, -equivalent.Jeq);
+    equations_.add_right_side(c, std::conj(ratio) * equivalent.Jeq);
     return;
   }
   const Stamp y = equivalent.stamp();
   const Complex source = equivalent.Eeq * equivalent.Yeq();
-  equations.add(a, a, y.aa);
-  equations.add(a, c, y.ac);
-  equations.add(c, a, y.ca);
-  equations.add(c, c, y.cc);
-  equations.add_right_side(a, -source / std::conj(ratio));
-  equations.add_right_side(c, source);
+  equations_.add(a, a, y.aa);
+  equations_.add(a, c, y.ac);
+  equations_.add(c, a, y.ca);
+  equations_.add(c, c, y.cc);
+  equations_.add_right_side(a, -source / std::conj(ratio));
+  equations_.add_right_side(c, source);
 }
 
-// An ideal branch imposes Vin / ratio - Vout = -Eeq; its current is an unknown.
-int add_ideal_branch(Equations& equations, const Branch& branch, const Equivalent& equivalent) {
-  const int a = equations.of_node(branch.nodeIn);
-  const int c = equations.of_node(*branch.nodeOut);
-  const int current = equations.add_unknown();
-  equations.add(a, current, 1);
-  equations.add(c, current, -std::conj(equivalent.ratio));
-  equations.add(current, a, 1.0 / equivalent.ratio);
-  equations.add(current, c, -1);
-  equations.add_right_side(current, -equivalent.Eeq);
-  return current;
+// The current of an ideal or coupled branch is an unknown I of its own, and the branch imposes
+// Vin / ratio - Vout - Zref conj(ratio) I = -Eeq.
+void NodalAnalysis::add_current_of(const Branch& branch) {
+  const Equivalent& equivalent = equivalents_[branch.branchNumber];
+  const Complex ratio = equivalent.ratio;
+  const int a = equations_.of_node(branch.nodeIn);
+  const int c = equations_.of_node(*branch.nodeOut);
+  const int current = equations_.add_unknown();
+  equations_.add(a, current, 1);
+  equations_.add(c, current, -std::conj(ratio));
+  equations_.add(current, a, 1.0 / ratio);
+  equations_.add(current, c, -1);
+  equations_.add(current, current, -equivalent.Zref * std::conj(ratio));
+  equations_.add_right_side(current, -equivalent.Eeq);
+  currents_[branch.branchNumber] = current;
 }
 
-void add_group(Equations& equations, const MutualGroup& group, const std::vector<Branch>& branches,
-               const std::vector<Equivalent>& equivalents) {
-  for (int i = 0; i < group.Y.size(); ++i) {
-    const Branch& own = branches[group.branches[i]];
-    const std::pair<int, double> ends[] = {{equations.of_node(own.nodeIn), 1.0},
-                                           {equations.of_node(*own.nodeOut), -1.0}};
-    for (int j = 0; j < group.Y.size(); ++j) {
-      const Branch& other = branches[group.branches[j]];
-      const Complex y = group.Y(i, j);
-      for (const auto& [row, sign] : ends) {
-        equations.add(row, equations.of_node(other.nodeIn), sign * y);
-        equations.add(row, equations.of_node(*other.nodeOut), -sign * y);
-        equations.add_right_side(row, -sign * y * equivalents[other.branchNumber].Eeq);
-      }
-    }
+bool NodalAnalysis::solve() {
+  auto solution = equations_.solve();
+  if (solution) solution_ = std::move(*solution);
+  return solution.has_value();
+}
+
+void NodalAnalysis::write_results() {
+  std::vector<Complex>& potentials = network_.nodePotentials;
+  for (int node = 0; node < network_.numNodes; ++node) {
+    const int position = equations_.of_node(node);
+    potentials[node] = position < 0 ? 0 : solution_[position];
+  }
+  for (Branch& branch : network_.branches) {
+    const Complex Vin = potentials[branch.nodeIn];
+    const auto Vout = branch.nodeOut ? std::optional(potentials[*branch.nodeOut]) : std::nullopt;
+    const Equivalent& equivalent = equivalents_[branch.branchNumber];
+    const int current = currents_[branch.branchNumber];
+    const bool is_unknown = current != by_potentials;
+    branch.I = is_unknown ? solution_[current] : equivalent.current(Vin, Vout.value_or(Vin));
+    branch.updateDipoles(Vin, Vout);
+    if (is_unknown && !equivalent.isIdeal()) mutual::add_induced_voltage(branch, Vin, *Vout);
+    branch.updatePorts(Vin, Vout);
+  }
+  for (int node = 0; node < network_.numNodes; ++node) {
+    for (Port* port : network_.portsOfNode(node)) port->V = potentials[node];
   }
 }
 
@@ -168,76 +212,22 @@ bool Network::potentials() {
 }
 
 bool Network::solvePotentials() {
-  errorMessage.clear();
   nodePotentials.assign(numNodes, 0);
-  std::vector<Equivalent> equivalents;
-  equivalents.reserve(branches.size());
-  for (const Branch& branch : branches) equivalents.push_back(branch.equivalent());
-  build_mutual_groups(equivalents);
+  const std::vector<Equivalent> equivalents = this->equivalents();
   errorMessage = find_fault(branches, equivalents);
   if (!errorMessage.empty()) return false;
 
-  Equations equations(reference_nodes(*this, equivalents));
-  constexpr int by_potentials = -1;
-  constexpr int by_group = -2;
-  std::vector<int> found_by(branches.size(), by_potentials);  // or the unknown that is its current
-  for (const MutualGroup& group : mutualGroups) {
-    for (const int branch : group.branches) found_by[branch] = by_group;
-    add_group(equations, group, branches, equivalents);
-  }
-  for (const Branch& branch : branches) {
-    if (found_by[branch.branchNumber] == by_group) continue;
-    const Equivalent& equivalent = equivalents[branch.branchNumber];
-    // A loop takes nothing from its node, unless a transformer changes the current on the way.
-    if (branch.isSelfLoop() && (!equivalent.hasRatio || equivalent.isIdeal())) continue;
-    if (equivalent.isIdeal()) {
-      found_by[branch.branchNumber] = add_ideal_branch(equations, branch, equivalent);
-    } else {
-      add_branch(equations, branch, equivalent);
-    }
-  }
-
-  const auto solution = equations.solve();
-  if (!solution) {
+  NodalAnalysis analysis(*this, equivalents);
+  analysis.write_equations(mutualResolver
+                               ? mutual::solvable(mutualResolver(*this), equivalents, warnings)
+                               : std::vector<MutualPair>{});
+  if (!analysis.solve()) {
     errorMessage =
         "système singulier : boucle de sources de tension idéales, sources de tension en parallèle "
         "ou réseau mal posé";
     return false;
   }
-  for (int node = 0; node < numNodes; ++node) {
-    const int position = equations.of_node(node);
-    if (position >= 0) nodePotentials[node] = (*solution)[position];
-  }
-  const auto far_end = [&](const Branch& branch) {
-    return branch.nodeOut ? std::optional(nodePotentials[*branch.nodeOut]) : std::nullopt;
-  };
-
-  for (const MutualGroup& group : mutualGroups) {
-    for (int i = 0; i < group.Y.size(); ++i) {
-      Complex& current = branches[group.branches[i]].I = 0;
-      for (int j = 0; j < group.Y.size(); ++j) {
-        const Branch& other = branches[group.branches[j]];
-        current += group.Y(i, j) * (nodePotentials[other.nodeIn] - *far_end(other) +
-                                    equivalents[other.branchNumber].Eeq);
-      }
-    }
-  }
-  for (Branch& branch : branches) {
-    const Complex Vin = nodePotentials[branch.nodeIn];
-    const auto Vout = far_end(branch);
-    const int unknown = found_by[branch.branchNumber];
-    if (unknown == by_potentials) {
-      branch.I = equivalents[branch.branchNumber].current(Vin, Vout.value_or(Vin));
-    } else if (unknown != by_group) {
-      branch.I = (*solution)[unknown];
-    }
-    branch.updateDipoles(Vin, Vout);
-    if (unknown == by_group) mutual::add_induced_voltage(branch, Vin, *Vout);
-    branch.updatePorts(Vin, Vout);
-  }
-  for (int node = 0; node < numNodes; ++node) {
-    for (Port* port : portsOfNode(node)) port->V = nodePotentials[node];
-  }
+  analysis.write_results();
   for (Dipole* dipole : isolated_) dipole->I = dipole->U = 0;
   checkResults();
   return errorMessage.empty();

@@ -1,8 +1,10 @@
 #include "circuit/mutual.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
+#include "base/groups.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
@@ -178,6 +180,43 @@ std::vector<Coupling> parse_specs(std::string_view text) {
 
 std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings) {
   return Resolver(network, warnings).resolve();
+}
+
+std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
+                                 const std::vector<Equivalent>& equivalents,
+                                 std::vector<std::string>& warnings) {
+  Groups groups(static_cast<int>(equivalents.size()));
+  for (const MutualPair& pair : pairs) groups.join(pair.branch_a, pair.branch_b);
+  struct Group {
+    int size = 0;
+    std::vector<Entry<Complex>> Z;
+    bool is_solvable = false;
+  };
+  std::map<int, Group> found;
+  std::vector<int> places(equivalents.size(), -1);
+  for (const auto& [a, b, Zm] : pairs) {
+    Group& group = found[groups.of(a)];
+    for (const int branch : {a, b}) {
+      if (places[branch] >= 0) continue;
+      places[branch] = group.size++;
+      group.Z.push_back({places[branch], places[branch], equivalents[branch].Zref});
+    }
+    group.Z.push_back({places[a], places[b], Zm});
+    group.Z.push_back({places[b], places[a], Zm});
+  }
+  for (auto& [number, group] : found) {
+    constexpr double singular = 1e12;
+    const SparseMatrix<Complex> Z(group.size, group.Z);
+    SparseSolver<Complex> solver(Z);
+    group.is_solvable = solver.factor(Z) && !solver.condition_exceeds(singular, Z);
+    if (group.is_solvable) continue;
+    warnings.push_back("couplage mutuel : matrice des impédances singulière, couplage ignoré");
+  }
+  std::vector<MutualPair> kept;
+  std::ranges::copy_if(pairs, std::back_inserter(kept), [&](const MutualPair& pair) {
+    return found[groups.of(pair.branch_a)].is_solvable;
+  });
+  return kept;
 }
 
 void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout) {

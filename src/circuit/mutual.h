@@ -22,6 +22,12 @@ void enable(Network& network, std::vector<std::string>& warnings);
 /// The coupled branches of a network whose branches have been found.
 std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings);
 
+/// Leaves out the groups of coupled branches whose impedances don't say how they share a current,
+/// and warns of them.
+std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
+                                 const std::vector<Equivalent>& equivalents,
+                                 std::vector<std::string>& warnings);
+
 /// Adds to the sections of a coupled branch the voltage that the other lines induce in them: what
 /// their own impedances leave of the voltage between the branch's ends, shared by length.
 void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout);

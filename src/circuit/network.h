@@ -24,13 +24,6 @@ struct MutualPair {
   Complex Zm;  ///< ohm
 };
 
-/// Branches coupled with one another, and the admittance matrix between their voltages and
-/// currents.
-struct MutualGroup {
-  std::vector<int> branches;
-  Matrix Y;
-};
-
 /// The dipoles on one node that stand for its source, generators and loads. The main dipole decides
 /// the kind, voltage and angle of the bus: the slack before a generator before a load, and the
 /// first drawn among equals.
@@ -88,6 +81,9 @@ class Network {
   // connections.
   int numNodes = 0;
   std::vector<Port*> nodes;  ///< the first port of each node
+  /// Nodes at 0 V, to which ideal transformers refer the voltages of both their sides: the neutral,
+  /// and the return of each circuit apart from it.
+  std::vector<int> grounds;
   std::vector<Branch> branches;
   void findNodes();
   void findBranches();
@@ -103,9 +99,7 @@ class Network {
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
-  SparseMatrix<Complex> admittanceMatrix;                           ///< siemens
-  std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
-  std::vector<MutualGroup> mutualGroups;
+  SparseMatrix<Complex> admittanceMatrix;  ///< siemens
   /// Finds nodes and branches and fills the matrix.
   void getAdmittanceMatrix();
   /// Fills the matrix for the present values of the branches found last.
@@ -116,6 +110,7 @@ class Network {
   std::optional<Matrix> impedanceMatrixPU() const;
 
   // Linear solution (linear_solution.cpp)
+  std::function<std::vector<MutualPair>(Network&)> mutualResolver;  ///< finds coupled branches
   std::vector<Complex> nodePotentials;  ///< volts; phase to neutral after a load flow
   /// Solves the circuit: potentials, and current and voltage of every element. False when it has no
   /// solution; `errorMessage` then says why, and the values of the elements mean nothing.
@@ -154,11 +149,12 @@ class Network {
   void find_junctions();
   std::optional<int> find_neutral();
   std::optional<int> guess_neutral() const;
+  std::vector<int> find_returns(std::optional<int> neutral);
   void reach_every_dipole();
   void number_nodes(std::optional<int> neutral);
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
-  void build_mutual_groups(const std::vector<Equivalent>& equivalents);
+  std::vector<Equivalent> equivalents() const;
 
   Wiring wiring_;
   std::deque<Dipole> dipoles_;

@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "circuit/network.h"
+#include "circuit/returns.h"
 
 void Network::findNodes() {
   branches.clear();
@@ -14,8 +15,12 @@ void Network::findNodes() {
   }
   find_junctions();
   const std::optional<int> neutral = find_neutral();
+  std::vector<int> returns = find_returns(neutral);
   reach_every_dipole();
   number_nodes(neutral);
+  if (neutral) returns.push_back(*neutral);
+  grounds.clear();
+  for (const int junction : returns) grounds.push_back(*ports_of(junctions_[junction])[0]->numNode);
 }
 
 void Network::find_junctions() {
@@ -69,31 +74,33 @@ std::optional<int> Network::find_neutral() {
   return neutral;
 }
 
+// Buses stand between their node and the neutral, so most of them meet there.
 std::optional<int> Network::guess_neutral() const {
-  const auto busiest = [&](int least, auto counts) {
-    std::optional<int> found;
-    for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
-      const auto ports = ports_of(junctions_[k]);
-      const int count = static_cast<int>(std::count_if(ports.begin(), ports.end(), counts));
-      if (count < least) continue;
-      least = count + 1;
-      found = k;
-    }
-    return found;
-  };
-  // Buses stand between their node and the neutral, so most of them meet there.
-  const auto of_buses = busiest(2, [](const Port* port) { return port->owner().isBus(); });
-  if (of_buses) return of_buses;
-  // An ideal transformer refers the voltages of both its sides to one return, that of the sources.
-  const bool any_transformer =
-      std::any_of(networkComponents.begin(), networkComponents.end(),
-                  [](const Dipole* dipole) { return dipole_ratio(*dipole) != 1.0; });
-  if (!any_transformer) return std::nullopt;
-  return busiest(1, [&](const Port* port) {
-    const Dipole& source = port->owner();
-    return source.isVoltageSource() && port == &source.portIn &&
-           junctions_[port->junction_].size > 1;
-  });
+  std::optional<int> found;
+  int least = 2;
+  for (int k = 0; k < static_cast<int>(junctions_.size()); ++k) {
+    const auto ports = ports_of(junctions_[k]);
+    const auto buses = std::count_if(ports.begin(), ports.end(),
+                                     [](const Port* port) { return port->owner().isBus(); });
+    if (buses < least) continue;
+    least = static_cast<int>(buses) + 1;
+    found = k;
+  }
+  return found;
+}
+
+// The junctions that ideal transformers refer to in circuits apart from the neutral; they become
+// nodes.
+std::vector<int> Network::find_returns(std::optional<int> neutral) {
+  std::vector<Connection> connections;
+  for (const Dipole* dipole : networkComponents) {
+    if (!dipole->isCurrentSource() && is_inf(dipole->Z())) continue;
+    connections.push_back({dipole, dipole->portIn.junction_, dipole->portOut.junction_});
+  }
+  const auto junctions = static_cast<int>(junctions_.size());
+  std::vector<int> returns = ::find_returns(junctions, connections, neutral);
+  for (const int junction : returns) junctions_[junction].is_node = true;
+  return returns;
 }
 
 // Follows a series chain from a terminal on a node, calls visit(dipole, sense) for each dipole, and

@@ -67,6 +67,67 @@ TEST(LinearSolution, TransformerInSeriesWithItsSource) {
   }
 }
 
+// Sources of 230 V or 5.2 A, whichever way each of them is drawn, feed 10 ohm through a
+// transformer. The return is their end on the side of the load, in each circuit of a drawing.
+TEST(LinearSolution, ReturnOfTransformersWithoutANamedNeutral) {
+  enum class Source { voltage, current, two_in_series, behind_a_line };
+  Network network;
+  std::vector<std::pair<Dipole*, Complex>> loads;
+  for (const Source kind :
+       {Source::voltage, Source::current, Source::two_in_series, Source::behind_a_line}) {
+    for (const bool turned : {false, true}) {
+      Dipole& transformer = kinds::Resistor(network, 1);
+      Dipole& load = kinds::Resistor(network, 10);
+      join({&transformer.portOut, &load.portIn});
+      // Joins a source that drives its current from `from` to `to`.
+      const auto feed = [&](Dipole& source, Port& from, Port& to) {
+        if (turned) source.isCurrentSource() ? source.setJ(-source.J()) : source.setE(-source.E());
+        from.connect(turned ? source.portOut : source.portIn);
+        to.connect(turned ? source.portIn : source.portOut);
+      };
+      Port* primary = &transformer.portIn;
+      if (kind == Source::behind_a_line) {
+        Dipole& line = kinds::Resistor(network, 2);
+        primary->connect(line.portOut);
+        primary = &line.portIn;
+      }
+      if (kind == Source::current) {
+        feed(kinds::ACcurrentSource(network, 5.2, 50), load.portOut, *primary);
+      } else if (kind == Source::two_in_series) {
+        Dipole& meter = kinds::Resistor(network, 0);
+        feed(kinds::ACvoltageSource(network, 330, 50), load.portOut, meter.portIn);
+        feed(kinds::ACvoltageSource(network, -100, 50), meter.portOut, *primary);
+      } else {
+        feed(kinds::ACvoltageSource(network, 230, 50), load.portOut, *primary);
+      }
+      transformer.extra["tapRatio"] = 2.0;
+      // 115 V behind 1 ohm, and half an ohm more of the line; or twice the current
+      loads.emplace_back(&load, kind == Source::current         ? 10.4
+                                : kind == Source::behind_a_line ? 115 / 11.5
+                                                                : 115.0 / 11);
+    }
+  }
+  ASSERT_TRUE(network.potentials()) << network.errorMessage;
+  for (const auto& [load, I] : loads) EXPECT_COMPLEX(load->I, I) << load->number;
+}
+
+// 3 A reach a point that nothing but a transformer ties to the neutral: with its load it closes on
+// that point and takes (1/2 - 1)^2 / 11 S from it.
+TEST(LinearSolution, TransformerTiesItsCircuitToTheNeutral) {
+  Network network;
+  Dipole& source = kinds::ACcurrentSource(network, 3, 50);
+  Dipole& transformer = kinds::Resistor(network, 1);
+  transformer.extra["tapRatio"] = 2.0;
+  Dipole& load = kinds::Resistor(network, 10);
+  join({&source.portOut, &transformer.portIn, &load.portOut});
+  join({&transformer.portOut, &load.portIn});
+  source.portIn.Id = 1;
+  network.networkNeutralPortId = 1;
+  ASSERT_TRUE(network.potentials()) << network.errorMessage;
+  EXPECT_COMPLEX(source.portOut.V, 3 * 44.0);
+  EXPECT_COMPLEX(load.I, -3 * 44.0 / 2 / 11);
+}
+
 TEST(LinearSolution, CurrentSourceBehindATransformer) {
   Network network(0);
   Dipole& load = kinds::Resistor(network, 10);

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "circuit/dipole.h"
+
+/// A conducting element or source between two junctions.
+struct Connection {
+  const Dipole* dipole;
+  int in, out;  ///< junctions of its terminals
+};
+
+/// An ideal transformer refers the voltages of both its sides to one return. Where no neutral is
+/// drawn, that is the terminal of the sources that lies on the side of the load, whichever way they
+/// are drawn. Finds the junction of the return of every separate circuit that has transformers and
+/// sources, and not the neutral.
+std::vector<int> find_returns(int junctions, const std::vector<Connection>& connections,
+                              std::optional<int> neutral);
