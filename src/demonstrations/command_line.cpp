@@ -16,9 +16,8 @@
 namespace {
 
 const OrderedMap<std::string, void (*)(const std::string& plots)> demonstrations = {
-    {"static", demo_static},
-    {"dynamic", demo_dynamic},
-    {"emt", demo_emt},
+    {"static", demo_static},     {"dynamic", demo_dynamic}, {"emt", demo_emt},
+    {"dispatch", demo_dispatch}, {"opf", demo_opf},         {"sizing", demo_sizing},
 };
 
 class UsageError : public std::runtime_error {

@@ -12,6 +12,16 @@ namespace {
 
 constexpr int width_px = 880;
 
+constexpr const char* look =
+    "set linetype 1 linecolor '#0072b2'\n"
+    "set linetype 2 linecolor '#e69f00'\n"
+    "set linetype 3 linecolor '#009e73'\n"
+    "set linetype 4 linecolor '#d55e00'\n"
+    "set key font ',8'\n"
+    "set ylabel offset 0.5\n"
+    "set offsets 0, 0, graph 0.02, graph 0.02\n"
+    "set format x ''\n";
+
 std::string quoted(const std::string& text) {
   std::string result = "'";
   for (const char c : text) result += c == '\'' ? "''" : std::string(1, c);
@@ -66,8 +76,7 @@ std::string script(const Figure& figure) {
       "set encoding utf8\n"
       "set terminal pngcairo size %s,%s font ',10' fontscale 1.53 linewidth 1.53 noenhanced\n",
       {width_px, figure.height_px});
-  std::string drawing =
-      layout(figure) + "set ylabel offset 0.5\nset key font ',8'\nset format x ''\n";
+  std::string drawing = layout(figure) + look;
   int curves = 0;
   for (const Panel& panel : figure.panels) {
     if (&panel == &figure.panels.back()) {

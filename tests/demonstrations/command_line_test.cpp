@@ -123,6 +123,8 @@ TEST(DerCommand, ShowsItsDemonstrations) {
       {"static", 8, "pertes = 202.68 kW", "statique_qsts.png"},
       {"dynamic", 5, "= 195 ms\n", "dynamique_microreseau.png"},
       {"emt", 3, "P établi 100.00 kW", "emt_onduleur.png"},
+      {"dispatch", 3, "  îloté : coût ", "dispatch_microreseau.png"},
+      {"opf", 3, "linéarisations", ""},
   };
   for (const Case& c : cases) {
     const Folder folder;
@@ -130,7 +132,7 @@ TEST(DerCommand, ShowsItsDemonstrations) {
     EXPECT_EQ(shown.status, 0) << shown.errors;
     EXPECT_EQ(std::count(shown.output.begin(), shown.output.end(), '\n'), c.lines) << shown.output;
     EXPECT_NE(shown.output.find(c.holds), std::string::npos) << shown.output;
-    EXPECT_TRUE(std::filesystem::exists((folder / "new/") + c.figure));
+    EXPECT_EQ(std::filesystem::exists((folder / "new/") + c.figure), !c.figure.empty());
   }
 }
 
