@@ -90,11 +90,14 @@ bool is_value(const std::string& argument) {
   return !argument.starts_with('-') || argument == "-" || numbers::parse(argument).has_value();
 }
 
+bool names_option(const std::string& text, const Command& command) {
+  return !text.empty() && (text == command.option || text == command.letter);
+}
+
 // The value that is joined to an option: "--output=x", "-ox" or "-o=x".
 std::optional<std::string> joined_value(const std::string& argument, const Command& command) {
   const std::size_t equals = argument.find('=');
-  const std::string name = argument.substr(0, equals);
-  if (equals != std::string::npos && (name == command.option || name == command.letter)) {
+  if (equals != std::string::npos && names_option(argument.substr(0, equals), command)) {
     return argument.substr(equals + 1);
   }
   const bool is_short = !command.letter.empty() && argument.starts_with(command.letter);
@@ -110,7 +113,7 @@ Call parse(const Command& command, const std::vector<std::string>& arguments) {
     if (argument == "-h" || argument == "--help") return {.help = true};
     if (const auto value = joined_value(argument, command)) {
       call.value = *value;
-    } else if (argument == command.option || argument == command.letter) {
+    } else if (names_option(argument, command)) {
       if (k + 1 == arguments.size() || !is_value(arguments[k + 1])) {
         throw UsageError(argument + " : valeur manquante");
       }

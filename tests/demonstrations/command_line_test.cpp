@@ -92,6 +92,8 @@ TEST(DerCommand, RefusesWhatItDoesNotKnow) {
                              {"Demo"},
                              {"demo", "Static"},
                              {"demo", ""},
+                             {"demo", "", "static"},
+                             {"demo", "=x"},
                              {"demo", "static", "emt"},
                              {"demo", "static", "--plots"},
                              {"demo", "--plots", "--output"},

@@ -36,6 +36,8 @@ struct EmtScenario {
 
 /// Samples of a run at the times `t`, s.
 struct EmtRecord {
+  static constexpr int series = 18;
+
   Series t;
   Series ia, ib, ic;      ///< A, through the filter
   Series va, vb, vc;      ///< V, between phase and neutral at the connection

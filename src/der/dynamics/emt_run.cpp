@@ -12,6 +12,7 @@ namespace der {
 namespace {
 
 constexpr double most_steps = 1e9;
+constexpr double most_values = 2e8;  // that fit into the memory
 
 void require_valid(const EMTInverter& inverter, const EmtScenario& scenario) {
   if (inverter.ts == 0 || inverter.substeps == 0) {
@@ -37,7 +38,11 @@ void require_valid(const EMTInverter& inverter, const EmtScenario& scenario) {
     if (!(value >= 0)) throw value_error("onduleur : " + std::string(name) + " négatif");
   }
   const double steps = (inverter.t_init + scenario.t_end) / inverter.ts * inverter.substeps;
-  if (!(steps <= most_steps)) throw value_error("onduleur : plus d'un milliard de pas de calcul");
+  if (!(steps <= most_steps)) throw value_error("durée ou nombre de pas démesuré");
+  const double samples = scenario.t_end / inverter.ts / static_cast<double>(scenario.record_every);
+  if (EmtRecord::series * samples > most_values) {
+    throw value_error("trop de valeurs à enregistrer : augmenter l'intervalle");
+  }
 }
 
 void require_bounded(const EmtCircuit& circuit, const EmtControl& control, double t) {

@@ -140,7 +140,8 @@ TEST(EmtInverter, RefusesWhatItCannotSimulate) {
       {{.substeps = -1}, 0.1, "ValueError: onduleur : substeps négatif"},
       {{.t_init = -0.1}, 0.1, "ValueError: onduleur : t_init négatif"},
       {{}, -1, "ValueError: onduleur : t_end négatif"},
-      {{}, 1e9, "ValueError: onduleur : plus d'un milliard de pas de calcul"},
+      {{}, 1e9, "ValueError: durée ou nombre de pas démesuré"},
+      {{.substeps = 1}, 9e4, "ValueError: trop de valeurs à enregistrer : augmenter l'intervalle"},
   };
   for (const Case& c : cases) {
     std::string failure;
