@@ -18,7 +18,7 @@ class Search {
       : model_(model),
         hints_(hints),
         options_(options),
-        deadline_(options.time_limit),
+        deadline_(time_for_solve(options.time_limit)),
         plans_(model) {}
 
   Solution run() {
@@ -29,7 +29,8 @@ class Search {
     if (!is_proven()) plan(settled(relaxed.x));
     if (!is_proven() && hints_.add_near) hints_.add_near(model_, relaxed.x);
     if (!hints_.eased.empty()) improve(Integers::without_eased);
-    improve(Integers::all);
+    // A plan that costs as little as the easier programme's point lacks nothing but proof.
+    if (!best_ || !costs_at_most(easier_cost_)) improve(Integers::all);
     if (!best_) throw InfeasibleError(model_.name + " : pas de solution (" + out_of_time + ")");
     best_->gap = gap();
     best_->status = is_proven() || is_complete_ ? "Optimal" : out_of_time;
@@ -38,20 +39,21 @@ class Search {
 
  private:
   enum class Integers { without_eased, all };
+  static constexpr double rounding = 1e-6;
 
   // The constant has no part in the gap.
   double cost(const Solution& solution) const { return solution.objective - model_.constant; }
 
   double gap() const {
-    constexpr double rounding = 1e-6;
     const double missing = cost(*best_) - bound_;
     return missing > rounding ? missing / std::abs(cost(*best_)) : 0;
   }
 
-  bool is_proven() const {
-    constexpr double rounding = 1e-6;
-    return best_ && gap() <= options_.mip_rel_gap + rounding;
+  bool costs_at_most(double other) const {
+    return cost(*best_) - rounding * std::abs(cost(*best_)) <= other;
   }
+
+  bool is_proven() const { return best_ && gap() <= options_.mip_rel_gap + rounding; }
 
   void take_bound(const Solution& solution) {
     const double least = cost(solution) - solution.gap * std::abs(cost(solution));
@@ -96,6 +98,7 @@ class Search {
                                                    .mip_rel_gap = options_.mip_rel_gap,
                                                    .start = best_ ? &best_->x : nullptr});
         take_bound(solution);
+        if (integers == Integers::without_eased) easier_cost_ = cost(solution);
         plan(integers == Integers::all ? solution.x : settled(solution.x));
         if (!best_ && integers == Integers::all) best_ = solution;
         is_complete_ = integers == Integers::all && solution.optimal() && model_.rows() == rows;
@@ -111,8 +114,9 @@ class Search {
   const Deadline deadline_;
   Solver plans_;
   std::optional<Solution> best_;
-  double bound_ = -INF;       // no point costs less
-  bool is_complete_ = false;  // the whole model was solved
+  double bound_ = -INF;        // no point costs less
+  double easier_cost_ = -INF;  // of the best point with the eased columns free
+  bool is_complete_ = false;   // the whole model was solved
 };
 
 }  // namespace

@@ -18,11 +18,6 @@ void require(HighsInt status, const char* what) {
   throw runtime_error(std::string("optimisation : ") + what);
 }
 
-double time_for_solve(double time_limit) {
-  const double left = CalculationDeadline::current().seconds() - answer_seconds;
-  return std::max(0.1, std::min(time_limit, left));
-}
-
 // How the solver ended, in words. Only a proven optimum is called "Optimal".
 std::string in_words(HighsInt status) {
   switch (status) {
@@ -78,6 +73,11 @@ void require_bounds(const Series& lo, const Series& hi, const char* what,
 }
 
 }  // namespace
+
+double time_for_solve(double time_limit) {
+  const double left = CalculationDeadline::current().seconds() - answer_seconds;
+  return std::max(0.1, std::min(time_limit, left));
+}
 
 struct Solver::Programme {
   explicit Programme(const Model& the_model) : model(the_model), highs(Highs_create()) {}

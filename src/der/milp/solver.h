@@ -14,6 +14,9 @@ class InfeasibleError : public Error {
       : Error(ErrorKind::runtime, "InfeasibleError", text) {}
 };
 
+/// How long a solve may take, s: less than its limit where the calculation has to be done sooner.
+double time_for_solve(double time_limit);
+
 /// The status of a point that is the best one found in time.
 inline constexpr const char* out_of_time = "durée maximale atteinte";
 

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <optional>
 
-#include "base/deadline.h"
 #include "der/milp/search.h"
 #include "der/milp/solver.h"
 #include "der/opf/tangents.h"
@@ -93,7 +92,8 @@ double error_of(const Schedule& schedule) {
   return largest;
 }
 
-// Batteries and the feeder keep the direction that outweighs the other; sets run that are asked to.
+// Batteries and the feeder keep the direction that outweighs the other. A set runs where it is
+// asked for at least its lowest power.
 void settle(const Programme& programme, Series& x) {
   for (std::size_t k = 0; k < programme.storages.size(); ++k) {
     const StorageColumns& battery = programme.storages[k];
@@ -105,8 +105,13 @@ void settle(const Programme& programme, Series& x) {
   for (std::size_t step = 0; step < programme.dir.size(); ++step) {
     x[programme.dir[step]] = x[programme.import[step]] >= x[programme.exported[step]];
   }
-  for (const GensetColumns& set : programme.gensets) {
-    for (const int running : set.u) x[running] = x[running] > 1e-6;
+  for (std::size_t k = 0; k < programme.gensets.size(); ++k) {
+    const GensetColumns& set = programme.gensets[k];
+    const OPFGenset& data = programme.problem.gensets[k];
+    const double lowest = data.p_min_pu * data.p_rated / 1000 - 1e-6;
+    for (std::size_t step = 0; step < set.u.size(); ++step) {
+      x[set.u[step]] = x[set.u[step]] > 1e-6 && x[set.p[step]] >= lowest;
+    }
   }
 }
 
@@ -140,14 +145,14 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   bool agrees = false;
   int solves = 0;
   for (int left = std::max(options.iterations, 1); left > 0;) {
-    const double time = CalculationDeadline::current().seconds() / std::min(left, 2);
+    const double share = milp::time_for_solve(INF) / std::min(left, 2);
     const Series charge = charges.values();
     Solution solution;
     ++solves;
     try {
       solution = least_cost(
           programme, tangents, charge,
-          {.time_limit = std::min(options.time_limit, time),
+          {.time_limit = std::min(options.time_limit, share),
            .mip_rel_gap = left == 1 || agrees ? options.gap : std::max(options.gap, rough_gap),
            .start = last ? &last->solution.x : nullptr});
     } catch (const milp::InfeasibleError&) {
@@ -157,9 +162,9 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
     if (tangents.are_exceeded(solution.x)) {
       if (charges.raise()) continue;
       if (last) break;
-      throw milp::InfeasibleError(programme.model.name +
-                                  " : pas de solution (excédent de puissance ou tension trop "
-                                  "haute)");
+      const char* const reason =
+          solution.optimal() ? "excédent de puissance ou tension trop haute" : milp::out_of_time;
+      throw milp::InfeasibleError(programme.model.name + " : pas de solution (" + reason + ")");
     }
     last = schedule_of(programme, charge, std::move(solution));
     agrees = error_of(*last) < options.tol_loss;

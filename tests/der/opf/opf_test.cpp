@@ -208,6 +208,29 @@ TEST(OptimalPowerFlow, KeepsTheScheduleThatItHas) {
   EXPECT_NEAR(result.loss_ac_kw[0], 20.8, 0.1);
 }
 
+// To compare sets that hardly differ takes far longer than this.
+TEST(OptimalPowerFlow, AnswersInTime) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 900, 0));
+  problem.load_profile.clear();
+  for (int step = 0; step < 24; ++step) {
+    problem.load_profile.push_back(0.6 + 0.4 * std::sin(0.7 * step));
+  }
+  problem.price_import = {300};
+  for (int set = 0; set < 9; ++set) {
+    problem.gensets.push_back({.bus = "C",
+                               .p_rated = 150.0 + 7 * set,
+                               .fuel_price = 300.0 + set,
+                               .start_cost = 20000.0 + 500 * set});
+  }
+  const CalculationDeadline deadline(Deadline(3));
+  const OPFResult result = solve_opf(problem, {.gap = 1e-9});
+  EXPECT_NE(result.status, "Optimal");
+  EXPECT_EQ(result.kpi.at("itérations"), Value(4));
+  EXPECT_LT(result.cost, 300 * 900 * 24 * 0.6);  // all from the grid
+  EXPECT_GT(CalculationDeadline::current().seconds(), 0.5);
+}
+
 TEST(OptimalPowerFlow, ReplaysEachStepForItself) {
   OPFProblem problem = two_lines(0, 1);
   problem.feeder.add_load(Load::balanced("C", 1000, 0));
