@@ -32,8 +32,7 @@ Complex dipole_ratio(const Dipole& dipole) {
   if (!magnitude || !degrees) return 1;
   if (!(*magnitude > 0) || std::isinf(*magnitude) || std::isnan(*degrees)) return 1;
   if (std::isinf(*degrees)) throw value_error("phaseShift: angle infini");
-  const double angle = *degrees * std::numbers::pi / 180;
-  return *magnitude * Complex(std::cos(angle), std::sin(angle));
+  return phasor(*magnitude, *degrees * std::numbers::pi / 180);
 }
 
 Complex Equivalent::Yeq() const {

@@ -48,8 +48,8 @@ void Dipole::setJ(double J) {
   mark_terminals(J);
 }
 
-Complex Dipole::Ephasor() const { return E_ * Complex(std::cos(phase), std::sin(phase)); }
-Complex Dipole::Jphasor() const { return J_ * Complex(std::cos(phase), std::sin(phase)); }
+Complex Dipole::Ephasor() const { return phasor(E_, phase); }
+Complex Dipole::Jphasor() const { return phasor(J_, phase); }
 
 bool Dipole::isVoltageSource() const {
   return kind_ == Kind::DCvoltageSource || kind_ == Kind::ACvoltageSource;

@@ -79,7 +79,7 @@ class Dipole : public BusValues {
   const int number;
   std::int64_t Id = 0;
   std::vector<std::int64_t> IdPorts;
-  std::optional<std::string> name;  ///< written "None" in messages when absent
+  std::optional<std::string> name;
   Port portIn;
   Port portOut;
 
@@ -107,8 +107,8 @@ class Dipole : public BusValues {
   /// The role of the dipole follows its type at every moment.
   void setType(std::string type);
 
-  /// Name in messages.
-  std::string text() const { return name.value_or("None"); }
+  /// The name as messages give it.
+  std::string nameOrNone() const { return name.value_or("None"); }
 
   double E() const { return E_; }  ///< EMF of a voltage source, V
   double J() const { return J_; }  ///< current of a current source, A

@@ -31,7 +31,7 @@ int whole(const Dipole& dipole, std::string_view key, int otherwise) {
   const double rounded = numbers::round(number(dipole, key, otherwise), 0);
   if (!(std::abs(rounded) <= std::numeric_limits<int>::max())) {
     throw overflow_error(
-        texts::format("%s : %s infini ou trop grand", {dipole.text(), std::string(key)}));
+        texts::format("%s : %s infini ou trop grand", {dipole.nameOrNone(), std::string(key)}));
   }
   return static_cast<int>(rounded);
 }

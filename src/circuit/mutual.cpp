@@ -12,14 +12,14 @@
 namespace mutual {
 namespace {
 
-struct Section {
+struct LineSection {
   const Dipole* dipole;
   std::pair<double, double> span;
 };
 
 struct Line {
   std::string name;  ///< as its first section writes it
-  std::vector<Section> sections;
+  std::vector<LineSection> sections;
 };
 
 struct Place {
@@ -90,10 +90,10 @@ class Resolver {
   // The nodes at the start and at the end of a line; absent where a free end or a section outside
   // every branch hides them.
   std::pair<std::optional<int>, std::optional<int>> terminals(const Line& line) const {
-    std::vector<Section> sections = line.sections;
-    std::stable_sort(sections.begin(), sections.end(), [](const Section& a, const Section& b) {
-      return a.span.first < b.span.first;
-    });
+    std::vector<LineSection> sections = line.sections;
+    std::stable_sort(
+        sections.begin(), sections.end(),
+        [](const LineSection& a, const LineSection& b) { return a.span.first < b.span.first; });
     const Place first = place(*sections.front().dipole);
     const Place last = place(*sections.back().dipole);
     if (!first.branch || !last.branch) return {};
@@ -110,8 +110,8 @@ class Resolver {
 
   void couple(const Line& a, const Line& b, const Coupling& coupling) {
     const bool against = run_against_each_other(a, b, coupling.sense);
-    for (const Section& section_a : a.sections) {
-      for (const Section& section_b : b.sections) {
+    for (const LineSection& section_a : a.sections) {
+      for (const LineSection& section_b : b.sections) {
         auto span_b = section_b.span;
         if (against) span_b = {1 - span_b.second, 1 - span_b.first};
         const double common = overlap(section_a.span, span_b);

@@ -10,7 +10,10 @@ class Port;
 /// b appends b and what b sees to the view of every terminal on the side of a, and the reverse.
 ///
 /// The views are never written out. Each joining is one node of a tree over the terminals it
-/// unites, so that a junction costs its number of terminals and not the square.
+/// unites, so that a junction costs its number of terminals and not the square. Joining a with b, c
+/// with d, and then b with c makes the tree ((a b) (c d)). On the way up from a terminal, each
+/// joining adds the other side as the terminal that was joined there sees it: a sees b, and then c
+/// with d; d sees c, and then b with a.
 class Wiring {
  public:
   /// A seat for a terminal that is joined to nothing. Terminals are known by their seat.

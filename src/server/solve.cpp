@@ -138,7 +138,7 @@ void build_network(Network& network, const Request& request, const Calculation& 
 void add_remarks(Network& network, const Remarks& remarks) {
   std::vector<std::string> compensators, banks;
   for (Dipole* dipole : network.networkComponents) {
-    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->text());
+    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->nameOrNone());
   }
   for (const compensation::Compensator& bank : compensation::collect(network)) {
     if (bank.automatic) banks.push_back(bank.name);

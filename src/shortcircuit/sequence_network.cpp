@@ -155,7 +155,7 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
     Dipole& dipole = *device->dipole;
     earthed_[dipole.Id] = network_at(*device);
     const auto neutral = earthing::neutral_impedance(dipole, network_at(*device));
-    if (!neutral.error.empty()) warnings.push_back(dipole.text() + " : " + neutral.error);
+    if (!neutral.error.empty()) warnings.push_back(dipole.nameOrNone() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
 }

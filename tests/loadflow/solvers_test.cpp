@@ -29,8 +29,8 @@ const Case methods[] = {
 };
 
 void expect_voltage(const Dipole& bus, double V, double degrees, double tolerance) {
-  EXPECT_NEAR(bus.solved->V, 10 * V, 10 * tolerance) << bus.text();
-  EXPECT_NEAR(bus.solved->phase / degree, degrees, 100 * tolerance) << bus.text();
+  EXPECT_NEAR(bus.solved->V, 10 * V, 10 * tolerance) << bus.nameOrNone();
+  EXPECT_NEAR(bus.solved->phase / degree, degrees, 100 * tolerance) << bus.nameOrNone();
 }
 
 // H. Saadat, Power System Analysis, examples 6.7 and 6.10: the same lines with two loads, and with

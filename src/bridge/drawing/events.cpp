@@ -62,7 +62,7 @@ Events line_trip(const EventData& data, const RMSCase& rms) {
     const SeriesElement& element = rms.topo.series[line];
     const auto is_named = [&name](const Branch* branch) {
       return std::ranges::any_of(
-          branch->chain, [&name](const Branch::Link& link) { return link.dipole->text() == name; });
+          branch->chain, [&name](const Branch::Link& link) { return link.dipole->nameOrNone() == name; });
     };
     const auto branch = std::ranges::find_if(element.branches, is_named);
     if (branch == element.branches.end() && rms.topo.series_name(element) != name) continue;

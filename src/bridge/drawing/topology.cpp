@@ -15,7 +15,7 @@ namespace {
 
 // Names of the dipoles in the order of the chain, joined by "+".
 void add_names(const Branch& branch, std::vector<std::string>& names) {
-  for (const Branch::Link& link : branch.chain) names.push_back(link.dipole->text());
+  for (const Branch::Link& link : branch.chain) names.push_back(link.dipole->nameOrNone());
 }
 
 std::string name_of(const Branch& branch) {

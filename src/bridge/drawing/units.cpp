@@ -74,7 +74,7 @@ der::DER der_of(const Dipole& dipole, double highest) {
 der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
   const double count = numbers::round(strict::number(dipole, "evCount", 10), 0);
   if (!(std::abs(count) <= 1e9)) {
-    throw value_error(texts::format("%s : evCount trop grand", {dipole.text()}));
+    throw value_error(texts::format("%s : evCount trop grand", {dipole.nameOrNone()}));
   }
   return {.name = equipment::label(dipole, "VE"),
           .n = static_cast<int>(count),
