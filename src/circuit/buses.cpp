@@ -58,7 +58,8 @@ void Network::checkLoadFlowNetwork() const {
   const BusTable table = busTable();
   const Dipole& slack = *std::ranges::find_if(table.buses, is_slack)->main;
   if (!(slack.V > 0)) {
-    throw refusal(texts::format("SlackBus %s : tension V manquante ou nulle", {slack.text()}));
+    throw refusal(
+        texts::format("SlackBus %s : tension V manquante ou nulle", {slack.nameOrNone()}));
   }
   const bool ideal = std::ranges::any_of(
       branches, [](const Branch& branch) { return branch.equivalent().isIdeal(); });

@@ -92,6 +92,13 @@ std::optional<int> Network::guess_neutral() const {
 // The junctions that ideal transformers refer to in circuits apart from the neutral; they become
 // nodes.
 std::vector<int> Network::find_returns(std::optional<int> neutral) {
+  const auto any = [this](auto is_such) {
+    return std::any_of(networkComponents.begin(), networkComponents.end(), is_such);
+  };
+  const bool has_sources =
+      any([](const Dipole* d) { return d->isVoltageSource() || d->isCurrentSource(); });
+  if (!has_sources || !any([](const Dipole* d) { return dipole_ratio(*d) != 1.0; })) return {};
+
   std::vector<Connection> connections;
   for (const Dipole* dipole : networkComponents) {
     if (!dipole->isCurrentSource() && is_inf(dipole->Z())) continue;

@@ -16,8 +16,8 @@ constexpr double kilo = 1000;
 GensetEntry reference_genset(Dipole& slack) {
   const auto rating = strict::number_if_set(slack, "Sn");
   if (!rating) {
-    throw BridgeError(
-        texts::format("%s : puissance Sn (MVA) du groupe de référence manquante", {slack.text()}));
+    throw BridgeError(texts::format("%s : puissance Sn (MVA) du groupe de référence manquante",
+                                    {slack.nameOrNone()}));
   }
   return {.dipole = &slack,
           .name = slack.name.value_or(""),
