@@ -29,7 +29,6 @@ struct Check {
   double loading = 0;          ///< highest of all lines, percent
   std::vector<Excess> excess;  ///< in ascending order of their limits
 
-  bool ok() const { return msg.empty() && excess.empty(); }
   /// By how much a limit is exceeded, 0 when it is kept.
   double excess_at(int limit) const;
 };

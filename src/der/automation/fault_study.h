@@ -57,6 +57,8 @@ struct Indices {
 class FaultStudy {
  public:
   FaultStudy(const DistGrid& grid, const FlisrParams& params);
+  FaultStudy(const FaultStudy&) = delete;
+  FaultStudy& operator=(const FaultStudy&) = delete;
 
   const DistGrid& grid() const { return grid_; }
   const Zones& zones() const { return zones_; }

@@ -21,6 +21,8 @@ class Evaluator {
   enum class Control { own, volt_var, setting };
 
   Evaluator(const Feeder& feeder, const std::vector<CapBank>& caps, const IVVCParams& params);
+  Evaluator(const Evaluator&) = delete;
+  Evaluator& operator=(const Evaluator&) = delete;
 
   /// Begins a strategy: the next load flow starts without voltages of an earlier one.
   void start(Control control);
