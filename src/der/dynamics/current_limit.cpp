@@ -27,22 +27,44 @@ void CurrentLimits::couple(const std::vector<Complex>& effects) {
   factored_.clear();
 }
 
-void CurrentLimits::settle() {
-  constexpr int most_rounds = 100;
-  constexpr double precision = 1e-11;
-  constexpr double slow = 0.1;
-  double before = INF;
-  for (int round = 0; round < most_rounds; ++round) {
-    const double error = find_errors();
-    if (!(error > precision)) return;
-    if (shortened_ != factored_ || error > slow * before) factor();
-    correct();
-    before = error;
+// The search begins where the last one ended. Sources that have only a capacitor to feed end far on
+// the other side of what they want at first.
+bool CurrentLimits::settle() {
+  if (search()) return true;
+  for (const double start : {1, -10, -3, 10, -30}) {
+    for (Source& source : sources) source.wanted = start * source.free;
+    if (search()) return true;
   }
+  return false;
 }
 
-// Returns the largest error, per unit of what the source wants.
+bool CurrentLimits::search() {
+  constexpr int most_rounds = 50;
+  constexpr double precision = 1e-11;
+  constexpr double slow = 0.1;
+  constexpr double least_share = 1e-3;
+  double error = find_errors();
+  double reduction = 0;
+  for (int round = 0; round < most_rounds && error > precision; ++round) {
+    if (shortened_ != factored_ || reduction > slow) factor();
+    find_step();
+    const double before = error;
+    double share = 1;
+    go(share);
+    error = find_errors();
+    while (!(error < before) && share > least_share) {
+      share /= 2;
+      go(-share);
+      error = find_errors();
+    }
+    reduction = error / before;
+  }
+  return error <= precision;
+}
+
+// Returns the errors together, per unit of the limits.
 double CurrentLimits::find_errors() {
+  constexpr double least_limit = 1e-6;
   const std::size_t count = sources.size();
   errors_.resize(count);
   shortened_.clear();
@@ -54,12 +76,12 @@ double CurrentLimits::find_errors() {
     const Complex excess = sources[j].excess();
     for (std::size_t k = 0; k < count; ++k) errors_[k] += times(coupling_[j * count + k], excess);
   }
-  double largest = 0;
+  double sum = 0;
   for (std::size_t k = 0; k < count; ++k) {
-    const double scale = std::max(sources[k].limit, std::sqrt(std::norm(sources[k].wanted)));
-    largest = std::max(largest, std::sqrt(std::norm(errors_[k])) / scale);
+    const double scale = std::max(sources[k].limit, least_limit);
+    sum += std::norm(errors_[k]) / (scale * scale);
   }
-  return largest;
+  return std::sqrt(sum);
 }
 
 void CurrentLimits::factor() {
@@ -78,7 +100,7 @@ void CurrentLimits::factor() {
   factored_ = shortened_;
 }
 
-void CurrentLimits::correct() {
+void CurrentLimits::find_step() {
   const Eigen::Index size = 2 * shortened_.size();
   VectorXd errors(size);
   for (Eigen::Index k = 0; k < size; k += 2) {
@@ -96,7 +118,11 @@ void CurrentLimits::correct() {
   }
   for (Eigen::Index k = 0; k < size; k += 2)
     errors_[shortened_[k / 2]] = {changes[k], changes[k + 1]};
-  for (std::size_t k = 0; k < count; ++k) sources[k].wanted += errors_[k];
+  step_ = errors_;
+}
+
+void CurrentLimits::go(double share) {
+  for (std::size_t k = 0; k < sources.size(); ++k) sources[k].wanted += share * step_[k];
 }
 
 }  // namespace der::rms

@@ -24,25 +24,28 @@ class CurrentLimits {
   };
   std::vector<Source> sources;
 
-  bool is_ready() const { return !coupling_.empty(); }
-  /// Takes what the sources want more when the next one delivers 1 less.
+  bool is_coupled() const { return !coupling_.empty(); }
+  /// Takes what each source wants more when the next one delivers 1 less.
   void couple(const std::vector<Complex>& effects);
 
-  /// Finds what all sources want.
-  void settle();
+  /// Finds what all sources want. False when that fails.
+  bool settle();
 
  private:
+  bool search();
   double find_errors();
   void factor();
-  void correct();
+  void find_step();
+  void go(double share);
 
   std::vector<Complex> coupling_;  ///< effects of each source in turn
   std::vector<int> shortened_;
-  std::vector<Complex> errors_;  ///< between what the others make them want and `wanted`
+  std::vector<Complex> errors_;  ///< what the others make them want, less `wanted`
 
-  // Newton's method with a Jacobian that serves as long as it does.
+  // Newton's method with a Jacobian that stays as long as it serves.
   std::vector<int> factored_;  ///< the sources that were shortened then
   std::vector<double> inverse_;
+  std::vector<Complex> step_;
 };
 
 }  // namespace der::rms

@@ -192,15 +192,14 @@ bool System::find_terminals() {
   return exceeded;
 }
 
-// The search begins where the last one ended.
 void System::limit_currents() {
-  if (!limits_.is_ready()) couple_limits();
+  if (!limits_.is_coupled()) couple_limits();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
     const Terminal& at = links_[limited_[k]].at;
     limits_.sources[k].free = at.I;
     if (!at.limited) limits_.sources[k].wanted = at.I;
   }
-  limits_.settle();
+  const bool is_settled = limits_.settle();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
     network_.inputs[links_[limited_[k]].bus] -= limits_.sources[k].excess();
   }
@@ -210,6 +209,7 @@ void System::limit_currents() {
     const CurrentLimits::Source& source = limits_.sources[k];
     links_[limited_[k]].at.I = source.wanted - source.excess();
     links_[limited_[k]].at.limited = source.is_short();
+    if (!is_settled) links_[limited_[k]].at.V = NAN;
   }
 }
 
