@@ -1,5 +1,8 @@
 #include "der/dispatch/dispatch.h"
 
+#include <cmath>
+
+#include "base/error.h"
 #include "der/dispatch/programme.h"
 
 namespace der::dispatch {
@@ -72,6 +75,7 @@ DispatchResult solve_dispatch(const DispatchProblem& given, const DispatchOption
       result.cost += power * problem.dt_h * problem.dr_penalty;
     }
   }
+  if (!std::isfinite(result.cost)) throw value_error("dispatch : coût infini ou indéfini");
   result.series = series_of(programme);
   result.schedule = std::move(programme.schedule);
   result.breakdown = breakdown_of(problem, result.schedule);

@@ -17,10 +17,13 @@ void add_flexibility(Programme& m) {
   const milp::Indices shed =
       m.block("shed", {.ub = m.flexible, .cost = demand.voll * m.dt}, s.shed);
   m.balance.push_back({shed, 1});
+  std::vector<milp::Indices> not_served = {shed};
   if (demand.curtail_max_frac > 0) {
     const Series most = share_of(m.flexible, demand.curtail_max_frac);
-    m.balance.push_back(
-        {m.block("curtail", {.ub = most, .cost = demand.curtail_cost * m.dt}, s.curtail), 1});
+    const milp::Indices curtail =
+        m.block("curtail", {.ub = most, .cost = demand.curtail_cost * m.dt}, s.curtail);
+    m.balance.push_back({curtail, 1});
+    not_served.push_back(curtail);
   }
   if (demand.shift_max_frac > 0) {
     const Series most = share_of(m.flexible, demand.shift_max_frac);
@@ -34,9 +37,13 @@ void add_flexibility(Programme& m) {
       row.push_back({up[t], -1});
     }
     m.model.add_row(row, 0, 0);
-    m.model.add({{down}, {shed}}, {.hi = m.flexible});
+    not_served.push_back(down);
     m.balance.push_back({down, 1});
     m.balance.push_back({up, -1});
+  }
+  // A load can't give way by more than itself.
+  if (not_served.size() > 1) {
+    m.model.add(std::vector<milp::Term>(not_served.begin(), not_served.end()), {.hi = m.flexible});
   }
 }
 

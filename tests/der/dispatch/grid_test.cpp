@@ -41,6 +41,15 @@ TEST(Grid, BuysOrSellsInAStep) {
   }
 }
 
+// However dear power is sold, a load has no more to give than itself.
+TEST(Flexibility, IsNoMoreThanTheLoad) {
+  DispatchProblem problem = site({100, 100}, {100});
+  problem.demand.curtail_max_frac = problem.demand.shift_max_frac = 0.6;
+  problem.grid->price_export = {10000, 0};
+  problem.grid->p_export_max = 1000;
+  EXPECT_NEAR(solve_dispatch(problem).schedule.grid_export[0], 0, 1e-6);
+}
+
 TEST(Flexibility, MovesCurtailsAndShedsLoad) {
   DispatchProblem problem = site({50, 50}, {100, 10});
   problem.demand.shift_max_frac = 0.2;
