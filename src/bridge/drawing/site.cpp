@@ -30,9 +30,12 @@ Site::Site(const Topology& topology, const Request& request, const Belongs& belo
     if (belongs && !belongs(*dipole)) continue;
     const auto kind = special(*dipole);
     if (!kind) load_kw += kilo * dipole->Pload;
+    if (!kind && dipole->kind() == Kind::PQbus) fixed_production += kilo * dipole->Pgen;
     if (kind == Special::ev) fleets.push_back(dipole);
   }
-  problem.demand = {.load = scaled(header.load_profile, load_kw),
+  Series demand = scaled(header.load_profile, load_kw);
+  for (double& kw : demand) kw -= fixed_production;
+  problem.demand = {.load = std::move(demand),
                     .curtail_max_frac = strict::number(request, "curtail-max", 0),
                     .shift_max_frac = strict::number(request, "shift-max", 0)};
   problem.dt_h = header.dt_h;

@@ -25,6 +25,8 @@ class Site {
   EconomicHeader header;
   Components units;
   std::vector<Dipole*> fleets;
+  /// Of generators drawn as load buses, kW. The demand has been reduced by it.
+  double fixed_production = 0;
   der::dispatch::DispatchProblem problem;
 };
 

@@ -75,9 +75,8 @@ DREvent read_event(xml::Element element, std::size_t position, std::size_t steps
   if (end <= start) throw BridgeError("évènement d'effacement : fin avant le début");
   std::vector<bool> mask = steps_between(start, end, steps, dt);
   if (std::find(mask.begin(), mask.end(), true) == mask.end()) {
-    throw BridgeError(
-        texts::format("évènement d'effacement hors de l'horizon (%s h)",
-                      {answer_format::fmt(static_cast<double>(steps) * dt)}));
+    throw BridgeError(texts::format("évènement d'effacement hors de l'horizon (%s h)",
+                                    {answer_format::fmt(static_cast<double>(steps) * dt)}));
   }
   return {.id = attributes.text("id").value_or("DR" + std::to_string(position)),
           .signal = signal,
@@ -96,7 +95,9 @@ double share_of(double level, const Series& levels) {
   if (!(rounded > 0)) return 0;
   if (levels.empty()) throw value_error("dr-simple-levels : aucune valeur");
   const double last = static_cast<double>(levels.size());
-  return levels[static_cast<std::size_t>(std::min(rounded, last)) - 1];
+  const double share = levels[static_cast<std::size_t>(std::min(rounded, last)) - 1];
+  if (std::isfinite(share)) return share;
+  throw value_error("dr-simple-levels : nombre fini attendu");
 }
 
 }  // namespace

@@ -92,7 +92,8 @@ std::string in_words(Time time) {
 }
 
 std::string in_minutes(double minutes) {
-  return "PT" + numbers::fixed(numbers::round(minutes, 0), 0) + "M";
+  return "PT" +
+         std::to_string(std::chrono::round<std::chrono::minutes>(duration(minutes)).count()) + "M";
 }
 
 void add_descriptor(Lines& lines, const DREvent& event, Time start) {

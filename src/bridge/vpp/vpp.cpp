@@ -135,13 +135,14 @@ Flexibility flexibility(const Site& plant, const Schedule& plan) {
 
 // The loads as far as the plan serves them. Vehicles that charge without control belong to the
 // demand, and share what is moved, curtailed or shed.
-Series served_share(const Schedule& plan) {
+Series served_share(const Schedule& plan, double fixed_production) {
   Series share;
   for (std::size_t t = 0; t < plan.load.size(); ++t) {
     const auto at = [t](const Series& series) { return series.empty() ? 0.0 : series[t]; };
+    const double wanted = plan.load[t] + fixed_production;
     const double left =
-        plan.load[t] - at(plan.shed) - at(plan.curtail) - at(plan.shift_down) + at(plan.shift_up);
-    share.push_back(plan.load[t] != 0 ? left / plan.load[t] : 1);
+        wanted - at(plan.shed) - at(plan.curtail) - at(plan.shift_down) + at(plan.shift_up);
+    share.push_back(wanted != 0 ? left / wanted : 1);
   }
   return share;
 }
@@ -158,7 +159,7 @@ NetworkState check_plan(const Topology& topology, const Site& plant, const Sched
     units.push_back(
         {plant.units.storages[k].dipole, difference(plan.storages[k].pd, plan.storages[k].pc)});
   }
-  const Series served = served_share(plan);
+  const Series served = served_share(plan, plant.fixed_production);
   for (std::size_t k = 0; k < plant.fleets.size(); ++k) {
     SetPoints fleet{plant.fleets[k], difference(plan.ev_fleets[k].evd, plan.ev_fleets[k].evc)};
     if (plant.problem.ev_fleets[k].mode == "uncontrolled") {

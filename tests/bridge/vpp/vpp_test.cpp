@@ -66,6 +66,7 @@ TEST(DemandResponse, CombinesEvents) {
   EXPECT_EQ(all.price, (Series{110, 110, 110, 125}));
   EXPECT_EQ(all.incentive, 300);
   EXPECT_EQ(all.penalty, 7);
+  EXPECT_THROW(combine(events, {0, 0, 0, 0}, {1, 1, 1, 1}, {NAN}), Error);
 }
 
 TEST(OpenAdr, TellsTheEventsInTheOperatorsWords) {
@@ -88,6 +89,8 @@ TEST(OpenAdr, TellsTheEventsInTheOperatorsWords) {
         "<ei:signalType>delta</ei:signalType>"}) {
     EXPECT_NE(text.find(part), std::string::npos) << part << "\n" << text;
   }
+  EXPECT_THROW(openadr_payload(events_of("<dr-event start=\"0\" end=\"1e308\"/>"), 1, request, {}),
+               Error);
 }
 
 // A battery of 0.5 MW and a load of 1 MW; power is dear in the third step.
@@ -129,6 +132,20 @@ TEST(Vpp, ChecksTheNetworkWithTheLoadThatIsServed) {
   EXPECT_GT(series_named(section, "échange au poste")[0], 1.2);
   EXPECT_GE(kpi(section, "heures avec surcharge (h)"), 1);
   EXPECT_GT(series_named(section, "charge max des branches (%)")[0], 100);
+}
+
+// The line carries what is bought: 1 MW less 0.4 MW, or 17.3 A of 35 A. Curtailing takes from the
+// load alone.
+TEST(Vpp, CountsGeneratorsDrawnAsLoadBuses) {
+  Plant plant;
+  plant.drawing.add("PQbus", "<Pgen>0.4</Pgen>", "A", "N");
+  const std::string section = plant.run();
+  EXPECT_EQ(series_named(section, "échange au poste"), (Series{0.6, 0.6, 0.6, 0.6}));
+  EXPECT_NEAR(series_named(section, "charge max des branches (%)")[0], 49.5, 0.3);
+  plant.drawing.header("curtail-max", "0.5").header("price-import", "400");
+  const std::string dear = plant.run();
+  EXPECT_EQ(series_named(dear, "échange au poste"), (Series{0.3, 0.3, 0.3, 0.3}));
+  EXPECT_NEAR(series_named(dear, "charge max des branches (%)")[0], 24.7, 0.3);
 }
 
 TEST(Vpp, RefusesASetInTheGridsPlace) {
