@@ -61,22 +61,26 @@ struct Production {
         unit = std::move(rated);
       }
     }
-    for (const Dipole* dipole : drawn.loads) {
-      if (dipole && dipole->kind() == Kind::PQbus && !special(*dipole)) {
-        constant += std::max(0.0, -dipole->Pload * 1000);
-      }
+    for (std::size_t k = 0; k < drawn.loads.size(); ++k) {
+      if (!drawn.loads[k] || special(*drawn.loads[k])) continue;
+      double drawn_kw = 0;
+      for (const auto& [phase, kva] : drawn.feeder.loads[k].s) drawn_kw += kva.real();
+      constant += std::max(0.0, -drawn_kw);
     }
   }
 
   std::vector<Series> available;
-  double constant = 0;  ///< of buses drawn with a negative load, kW
+  double constant = 0;  ///< of generators drawn as loads, kW
 };
 
 Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Population& population,
                       const Settings& settings) {
   const Production production(drawn, settings);
+  // The first load of a bus dipole is what it consumes, a second one what it generates.
   std::unordered_map<const Dipole*, std::size_t> load_of;
-  for (std::size_t load = 0; load < drawn.loads.size(); ++load) load_of[drawn.loads[load]] = load;
+  for (std::size_t load = 0; load < drawn.loads.size(); ++load) {
+    load_of.emplace(drawn.loads[load], load);
+  }
   der::loadflow3ph::Sweep sweep(drawn.feeder);
   Supply supply;
   std::vector<der::PhaseVector> voltages;

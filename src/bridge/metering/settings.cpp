@@ -46,7 +46,7 @@ Settings::Settings(const Request& request) {
   const auto number = [&](std::string_view tag, double otherwise) {
     return strict::number(request, tag, otherwise);
   };
-  seed = static_cast<std::uint64_t>(not_negative(request, "ami-seed", 1));
+  seed = static_cast<std::uint64_t>(std::min(not_negative(request, "ami-seed", 1), 0x1p63));
   load_profile = profile(request.header("load-profile", 1.0), {}, "load-profile").value();
   if (load_profile.empty()) throw value_error("load-profile : aucune valeur");
   dt_h = above_zero(request, "time-step", 1);

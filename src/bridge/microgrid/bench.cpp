@@ -16,14 +16,14 @@ namespace {
 using der::rms::Devices;
 using der::rms::RLine;
 
-// As written first, then as an integer is usually written: "12" for "12.0".
+// As written first, then as a number is usually written: "12" for "12.0".
 int find_pcc(const Topology& topology, const Request& request) {
   std::string name(texts::trim(strict::text(request, "mg-pcc")));
   if (const auto line = find_coupling(topology, name)) return *line;
-  const auto number = numbers::parse(name);
-  const auto integer = number ? numbers::truncate(*number) : std::nullopt;
-  if (integer && static_cast<double>(*integer) == *number) {
-    if (const auto line = find_coupling(topology, std::to_string(*integer))) return *line;
+  if (const auto number = numbers::parse(name)) {
+    std::string usual = numbers::shortest(*number);
+    if (usual.ends_with(".0")) usual.resize(usual.size() - 2);
+    if (const auto line = find_coupling(topology, usual)) return *line;
   }
   throw BridgeError(texts::format(
       "point de couplage \"%s\" introuvable (organe de coupure ou élément série)", {name}));

@@ -21,7 +21,7 @@ std::size_t first_at(const Series& t, double time) {
 double rate_of_change(const Series& t, const Series& f, std::size_t from, double window) {
   const double interval = t[1] - t[0];
   const auto samples =
-      static_cast<std::size_t>(std::max(1.0, numbers::round(window / interval, 0)));
+      static_cast<std::size_t>(std::clamp(numbers::round(window / interval, 0), 1.0, 1e9));
   double largest = 0;
   for (std::size_t k = from; k + samples < f.size(); ++k) {
     largest = std::max(largest, std::abs(f[k + samples] - f[k]));
@@ -53,7 +53,8 @@ void judge(const std::string& code, const IslandCurves& curves, const Limits& li
   if (voltages_from >= t.size() || t.size() < 2) {
     throw value_error("mg-v-window : aucune tension à juger avant la fin de l'essai");
   }
-  const auto [nadir, zenith] = std::minmax_element(f.begin() + static_cast<std::ptrdiff_t>(from), f.end());
+  const auto [nadir, zenith] =
+      std::minmax_element(f.begin() + static_cast<std::ptrdiff_t>(from), f.end());
   const double rocof = rate_of_change(t, f, from, limits.rocof_window);
   const double settling = settling_time(t, f, settle_from, limits.settle_band);
   double v_min = INFINITY;
@@ -80,8 +81,8 @@ void judge(const std::string& code, const IslandCurves& curves, const Limits& li
   };
   const auto at_most = [&](std::string name, double value, int decimals, double limit,
                            const char* unit) {
-    outcome.checks.push_back({std::move(name), fixed(value, decimals) + unit,
-                              "≤ " + fmt(limit) + unit, value <= limit});
+    outcome.checks.push_back(
+        {std::move(name), fixed(value, decimals) + unit, "≤ " + fmt(limit) + unit, value <= limit});
   };
   at_least("fréquence mini", *nadir, limits.f_min, " Hz");
   at_most("fréquence maxi", *zenith, 3, limits.f_max, " Hz");

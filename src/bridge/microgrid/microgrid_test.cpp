@@ -71,6 +71,7 @@ Simulation read_simulation(const Request& request) {
     throw value_error("record-points : un nombre positif est attendu");
   }
   simulation.points = static_cast<int>(points);
+  simulation.dt = std::min(simulation.dt, longest_interval);
   return simulation;
 }
 
@@ -124,8 +125,7 @@ class Tests {
   void simulate() {
     for (std::size_t k; (k = next_++) < simulated_.size();) {
       try {
-        *outcomes_.find(simulated_[k]) =
-            run_scenario(simulated_[k], bench_, limits_, simulation_);
+        *outcomes_.find(simulated_[k]) = run_scenario(simulated_[k], bench_, limits_, simulation_);
       } catch (...) {
         failures_[k] = std::current_exception();
       }
@@ -186,15 +186,15 @@ std::string section_of(const Bench& bench, const Codes& codes, const Tests& test
   }
   for (const std::string& code : codes) {
     for (const auto& [name, value, limit, ok] : tests[code].checks) {
-      section += texts::format(
-          "<check test=\"%s\" name=\"%s\" value=\"%s\" limit=\"%s\" ok=\"%s\"/>\n",
-          {code, esc(name), esc(value), esc(limit), word(ok)});
+      section +=
+          texts::format("<check test=\"%s\" name=\"%s\" value=\"%s\" limit=\"%s\" ok=\"%s\"/>\n",
+                        {code, esc(name), esc(value), esc(limit), word(ok)});
     }
   }
   for (const std::string& code : codes) {
     for (const auto& [t, text] : tests[code].log) {
-      section += texts::format("<event-log t=\"%s\">%s : %s</event-log>\n",
-                               {fmt(t), code, esc(text)});
+      section +=
+          texts::format("<event-log t=\"%s\">%s : %s</event-log>\n", {fmt(t), code, esc(text)});
     }
   }
   for (const auto& [name, value] : indicators(codes, tests)) {

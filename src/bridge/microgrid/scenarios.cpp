@@ -74,9 +74,8 @@ Events ramp(const Bench& bench, double t0, double t1) {
                         }});
     }
   }
-  events.front().label =
-      texts::format("contrôleur : reprise de l'échange au poste (%s MW) par %s",
-                    {fmt(bench.p_pcc * bench.rms.sb), texts::join(names, ", ")});
+  events.front().label = texts::format("contrôleur : reprise de l'échange au poste (%s MW) par %s",
+                                       {fmt(bench.p_pcc * bench.rms.sb), texts::join(names, ", ")});
   return events;
 }
 
@@ -119,7 +118,8 @@ std::optional<Script> more_load(const Setting& setting) {
   const double dp = share * bench.load;
   Event step = der::rms::load_step(bus, {dp, dp * load.imag() / load.real()}, T_EVENT);
   step.label = "échelon de charge de " + fmt(dp * bench.rms.sb) + " MW au bus " +
-               bench.rms.sim.net.names[bus] + " (" + fmt(100 * share) + " % de la charge de l'îlot)";
+               bench.rms.sim.net.names[bus] + " (" + fmt(100 * share) +
+               " % de la charge de l'îlot)";
   return Script{{opening(bench, T_ISLAND), std::move(step)}, T_EVENT};
 }
 
@@ -153,7 +153,7 @@ struct Sampling {
   explicit Sampling(const Simulation& simulation) {
     const double shown = simulation.t_end / simulation.dt / simulation.points;
     const double wanted = std::max(1.0, numbers::round(shown, 0));
-    const double most = std::max(1.0, std::floor(0.02 / simulation.dt + 1e-9));
+    const double most = std::max(1.0, std::floor(longest_interval / simulation.dt + 1e-9));
     every = static_cast<std::int64_t>(std::min(wanted, most));
     thinning = static_cast<std::size_t>(
         std::max(1.0, numbers::round(wanted / static_cast<double>(every), 0)));
@@ -204,8 +204,7 @@ std::optional<double> closing_time(const Recording& recording) {
   return std::nullopt;
 }
 
-void judge_reconnection(std::optional<double> closing, const Limits& limits,
-                        TestOutcome& outcome) {
+void judge_reconnection(std::optional<double> closing, const Limits& limits, TestOutcome& outcome) {
   const std::string name = "reconnexion (synchro-check)";
   if (!closing) {
     outcome.checks.push_back({name, "non réalisée", "fermeture du point de couplage", false});
@@ -234,8 +233,8 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
                                        .events = script->events});
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::runtime) throw;
-    outcome.checks.push_back({"simulation", std::string("effondrement : ") + error.what(),
-                              "îlot stable", false});
+    outcome.checks.push_back(
+        {"simulation", std::string("effondrement : ") + error.what(), "îlot stable", false});
     return outcome;
   }
   for (const auto& entry : recording.events) {

@@ -71,15 +71,16 @@ TEST(Ami, EnergiesBalance) {
 }
 
 // An inverter held back by its rating gives less than it has; what it gives is what counts. A bus
-// with a negative load is a producer and no station.
+// with a negative load is a producer and no station, and a station may generate power, too.
 TEST(Ami, LocalProductionIsWhatTheUnitsGive) {
-  Village village("<customers>100</customers><amiFraud>0</amiFraud>");
+  Village village("<customers>100</customers><amiFraud>0</amiFraud><Pgen>0.02</Pgen>");
   village.drawing.add("PVbus", "<derType>pv</derType><Pgen>0.08</Pgen><Sn>0.05</Sn>", "V", "N");
   village.drawing.add("PQbus", "<Pload>-0.03</Pload>", "V", "N");
+  village.drawing.add("PQbus", "<Pgen>0.01</Pgen>", "V", "N");
   village.drawing.header("ami-honest-change", "0").header("ami-meter-error", "0");
   const std::string section = village.run();
   EXPECT_EQ(kpi(section, "postes (concentrateurs)"), 1);
-  EXPECT_NEAR(kpi(section, "dont production locale (kWh)"), 80 * 24 * 7, 1);
+  EXPECT_NEAR(kpi(section, "dont production locale (kWh)"), 110 * 24 * 7, 1);
   EXPECT_NEAR(kpi(section, "pertes non techniques (%)"), 0, 1e-3);
 }
 

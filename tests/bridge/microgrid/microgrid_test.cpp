@@ -65,6 +65,13 @@ TEST(Microgrid, TheVerdictDoesNotDependOnHowItIsComputedAndShown) {
   }
 }
 
+// With steps longer than the test nothing would happen in it.
+TEST(Microgrid, SeesTheIslandWhateverStepIsAskedFor) {
+  Island island("T1");
+  island.drawing.header("dt", "20");
+  EXPECT_NEAR(kpi(island.run(), "T1 fréquence finale (Hz)"), 50 * (1 - 0.02 * 0.4), 0.01);
+}
+
 TEST(Microgrid, SaysWhichTestsDontApply) {
   Island island("T2,T4,T5", "<derType>pv</derType>");
   const std::string section = island.run();
@@ -86,6 +93,20 @@ TEST(Microgrid, OperatesOnlyWhatStandsInTheIsland) {
   EXPECT_EQ(kpi(section, "T6 carburant îloté (L)"), 0);
   EXPECT_TRUE(holds(section, "<test code=\"T6\" result=\"fail\""));
   EXPECT_TRUE(holds(section, "name=\"sources pilotables\" value=\"aucune\""));
+}
+
+TEST(Microgrid, FindsACouplingWhoseNameIsANumber) {
+  struct Case {
+    std::string name, asked;
+  };
+  for (const auto& [name, asked] : {Case{"007", "007"}, {"12", "12.0"}, {"1.5", "1.50"}}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000").header("mg-pcc", asked).header("mg-tests", "T6");
+    drawing.add("SlackBus", "<V>20</V>", "G", "N");
+    drawing.add("Impedance", "<R_X>[0, 1]</R_X><name>" + name + "</name>", "G", "I");
+    drawing.add("PQbus", "<Pload>1</Pload>", "I", "N");
+    EXPECT_TRUE(holds(DrawnStudy().run(solve_microgrid_test, drawing), "<pcc>" + name + "</pcc>"));
+  }
 }
 
 TEST(Microgrid, RefusesWhatItCannotTest) {
