@@ -25,7 +25,8 @@ struct OPFGenset {
   std::string name;
 };
 
-/// A battery behind an inverter. It ends with at least the energy that it starts with.
+/// A battery behind an inverter. It ends with at least the energy that it starts with, and may
+/// start outside its limits.
 struct OPFStorage {
   std::string bus;
   double e_kwh = 0;

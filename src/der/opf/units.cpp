@@ -26,9 +26,13 @@ void add_capability(Model& model, const Indices& p, const Indices& q, double s) 
 Indices later(const Indices& columns) { return {columns.begin() + 1, columns.end()}; }
 Indices earlier(const Indices& columns) { return {columns.begin(), columns.end() - 1}; }
 
-void require_efficiency(double eta) {
-  if (eta > 0 && eta <= 1) return;
-  throw value_error("batterie : rendement eta hors de ]0, 1]");
+void require_shares(const OPFStorage& battery) {
+  if (!(battery.eta > 0 && battery.eta <= 1)) {
+    throw value_error("batterie : rendement eta hors de ]0, 1]");
+  }
+  if (!(battery.soc0 >= 0 && battery.soc0 <= 1)) {
+    throw value_error("batterie : état de charge soc0 hors de [0, 1]");
+  }
 }
 
 }  // namespace
@@ -87,7 +91,7 @@ GensetColumns add_unit(Model& model, const Steps& steps, const OPFGenset& set,
 
 StorageColumns add_unit(Model& model, const Steps& steps, const OPFStorage& battery,
                         const std::string& name) {
-  require_efficiency(battery.eta);
+  require_shares(battery);
   const double p = battery.p_max / 1000;
   const double e = battery.e_kwh / 1000;
   const double s = battery.s_kva.value_or(0) != 0 ? *battery.s_kva / 1000 : p;
@@ -98,8 +102,10 @@ StorageColumns add_unit(Model& model, const Steps& steps, const OPFStorage& batt
   unit.pd =
       model.var("pd_" + name, steps.count, {.ub = p, .cost = battery.deg_cost * steps.per_mw()});
   unit.z = model.var("z_" + name, steps.count, {.binary = true});
-  unit.soc =
-      model.var("soc_" + name, steps.count, {.lb = battery.soc_min * e, .ub = battery.soc_max * e});
+  // A battery may stay as full or as empty as it is.
+  unit.soc = model.var("soc_" + name, steps.count,
+                       {.lb = std::min(battery.soc_min, battery.soc0) * e,
+                        .ub = std::max(battery.soc_max, battery.soc0) * e});
   unit.q = model.var("q_" + name, steps.count, {.lb = -s, .ub = s});
   unit.p = model.var("pnet_" + name, steps.count, {.lb = -p, .ub = p});
 

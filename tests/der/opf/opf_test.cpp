@@ -68,6 +68,16 @@ TEST(OptimalPowerFlow, ChargesWhereEnergyIsCheap) {
   EXPECT_NEAR(result.cost, 0.5 * (10 * 700 + 200 * (500 - 180.5) + 30 * 180.5), 1);
 }
 
+TEST(OptimalPowerFlow, BatteryThatStartsOutsideItsLimits) {
+  for (const double soc0 : {0.02, 1.0}) {
+    OPFProblem problem = two_lines();
+    problem.load_profile = {1, 1};
+    problem.feeder.add_load(Load::balanced("C", 50, 0));
+    problem.storages = {{.bus = "C", .e_kwh = 1000, .p_max = 10, .soc0 = soc0}};
+    EXPECT_NEAR(solve_opf(problem).storages[0].soc[1], 1000 * soc0, 1e-6);
+  }
+}
+
 // Every way to run a set, tried one by one.
 TEST(OptimalPowerFlow, RunsSetsWhenTheyPay) {
   const Series prices = {100, 450, 120, 500, 90, 300};
@@ -285,6 +295,7 @@ TEST(OptimalPowerFlow, Refusals) {
       {[](OPFProblem& p) { p.price_import = {INF}; }, "ValueError: opf"},
       {[](OPFProblem& p) { p.dt_h = 0; }, "ValueError: dt_h"},
       {[](OPFProblem& p) { p.storages = {{.bus = "B", .eta = 95}}; }, "ValueError: batterie"},
+      {[](OPFProblem& p) { p.storages = {{.bus = "B", .soc0 = 50}}; }, "ValueError: batterie"},
       {[](OPFProblem& p) { p.renewables = {{.bus = "B", .p_avail = {INF}}}; }, "ValueError: opf"},
       {[](OPFProblem& p) { p.gensets = {{.bus = "D", .p_rated = 1}}; }, "KeyError: 'D'"},
       {[](OPFProblem& p) { p.v_source = 1.1; },
