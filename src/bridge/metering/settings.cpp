@@ -32,6 +32,12 @@ double above_zero(const Request& request, std::string_view tag, double otherwise
   throw value_error(std::string(tag) + " doit être positif");
 }
 
+double probability(const Request& request, std::string_view tag, double otherwise) {
+  const double value = strict::number(request, tag, otherwise);
+  if (value >= 0 && value <= 1) return value;
+  throw value_error(std::string(tag) + " : une probabilité entre 0 et 1 est attendue");
+}
+
 Technology technology_named(const std::string& name) {
   if (name == "g3plc") return Technology::g3plc;
   if (name == "cellular") return Technology::cellular;
@@ -68,10 +74,11 @@ Settings::Settings(const Request& request) {
   peer_low = number("ami-peer-low", 0.5);
   hop_m = above_zero(request, "ami-hop-m", 400);
   lv_radius = not_negative(request, "ami-lv-radius", 600);
-  p_hop = number("ami-p-hop", 0.93);
+  p_hop = probability(request, "ami-p-hop", 0.93);
   retries = whole(request, "ami-retries", 3);
+  if (retries < 0) throw value_error("ami-retries : valeur négative");
   rate_kbps = above_zero(request, "ami-rate-kbps", technology == Technology::g3plc ? 20 : 60);
-  cell_success = number("ami-cell-success", 0.985);
+  cell_success = probability(request, "ami-cell-success", 0.985);
 
   const double steps = days * 24 / step_h();
   if (steps > 1e6) throw value_error("ami-interval : pas trop court");

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <exception>
+#include <system_error>
 #include <thread>
 
 #include "base/numbers.h"
@@ -98,8 +99,12 @@ class Tests {
     }
     failures_.resize(simulated_.size());
     std::vector<std::thread> helpers;
-    for (int k = 1; k < threads_for(simulated_.size()); ++k) {
-      helpers.emplace_back([this] { simulate(); });
+    try {
+      for (int k = 1; k < threads_for(simulated_.size()); ++k) {
+        helpers.emplace_back([this] { simulate(); });
+      }
+    } catch (const std::system_error&) {
+      // The system has no more threads; this one does what is left.
     }
     std::exception_ptr failure;
     try {

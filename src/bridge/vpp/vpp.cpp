@@ -112,7 +112,8 @@ Flexibility flexibility(const Site& plant, const Schedule& plan) {
     }
     if (problem.demand.curtail_max_frac > 0) {
       const double curtailed = plan.curtail.empty() ? 0 : plan.curtail[t];
-      add(t, problem.demand.curtail_max_frac * problem.demand.load[t] - curtailed, 0);
+      const double load = std::max(0.0, problem.demand.load[t]);
+      add(t, problem.demand.curtail_max_frac * load - curtailed, 0);
     }
   }
   for (std::size_t k = 0; k < problem.ev_fleets.size(); ++k) {
