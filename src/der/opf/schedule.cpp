@@ -144,7 +144,8 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   std::optional<Schedule> last;
   bool agrees = false;
   int solves = 0;
-  for (int left = std::max(options.iterations, 1); left > 0;) {
+  int left = std::max(options.iterations, 1);
+  while (left > 0) {
     const double share = milp::time_for_solve(INF) / std::min(left, 2);
     const Series charge = charges.values();
     Solution solution;
@@ -171,6 +172,8 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
     if (agrees && last->solution.gap <= options.gap) break;
     if (--left > 0) tangents.move_to(last->solution.x);
   }
+  // A rough schedule stays when the next solve finds none.
+  if (left > 0 && last->solution.gap > options.gap) last->solution.status = milp::out_of_time;
   last->solution.n_cons = programme.model.rows() + tangents.count();
   last->solves = solves;
   return std::move(*last);
