@@ -65,6 +65,7 @@ class PowerFlow {
 
   void place(const Devices& devices);
   void find_start();
+  void spread_from(int start);
   void find_powers();
   void finish_jacobian();
   double correct(BlockSolver& solver);
@@ -76,12 +77,14 @@ class PowerFlow {
   std::vector<Placed<Compensation>> compensations_;
   std::vector<Placed<MotorLoad>> motors_;
   std::vector<Bus> buses_;
+  std::vector<std::vector<const RLine*>> lines_;  ///< in service at each bus
   std::vector<int> unbalanced_;  ///< buses that hold an angle though no device there is to do so
   SparseMatrix<Complex> Y_;
   std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
 };
 
-PowerFlow::PowerFlow(const RNetwork& net, const Devices& devices) : net_(net), buses_(net.n) {
+PowerFlow::PowerFlow(const RNetwork& net, const Devices& devices)
+    : net_(net), buses_(net.n), lines_(net.n) {
   std::vector<Entry<Complex>> entries = net.ybus();
   for (int bus = 0; bus < net.n; ++bus) entries.push_back({bus, bus, 0});
   Y_ = SparseMatrix<Complex>(net.n, entries);
@@ -113,32 +116,12 @@ void PowerFlow::place(const Devices& devices) {
   }
 }
 
-// Every angle starts where it is without load, behind all transformers; so do the magnitudes that
-// no device holds.
 void PowerFlow::find_start() {
-  std::vector<std::vector<const RLine*>> lines(buses_.size());
   for (const RLine& line : net_.lines) {
     if (!line.in_service) continue;
-    lines[line.i].push_back(&line);
-    lines[line.j].push_back(&line);
+    lines_[line.i].push_back(&line);
+    lines_[line.j].push_back(&line);
   }
-  const auto spread_from = [&](int start) {
-    buses_[start].is_supplied = true;
-    std::vector<int> reached = {start};
-    for (std::size_t k = 0; k < reached.size(); ++k) {
-      const int from = reached[k];
-      for (const RLine* line : lines[from]) {
-        const bool forward = line->i == from;
-        const int to = forward ? line->j : line->i;
-        if (buses_[to].is_supplied) continue;
-        const Complex ratio = forward ? 1.0 / line->tap : line->tap;
-        buses_[to].is_supplied = true;
-        buses_[to].angle = buses_[from].angle + std::arg(ratio);
-        if (buses_[to].hold == Hold::nothing) buses_[to].V = buses_[from].V * std::abs(ratio);
-        reached.push_back(to);
-      }
-    }
-  };
   for (const Unit& unit : units_) {
     if (unit.role == Role::slack && !buses_[unit.bus].is_supplied) spread_from(unit.bus);
   }
@@ -153,6 +136,26 @@ void PowerFlow::find_start() {
   }
   for (const auto& motor : motors_) {
     if (!buses_[motor.bus].is_supplied) throw unsupplied(motor.bus);
+  }
+}
+
+// Every angle starts where it is without load, behind all transformers; so do the magnitudes that
+// no device holds.
+void PowerFlow::spread_from(int start) {
+  buses_[start].is_supplied = true;
+  std::vector<int> reached = {start};
+  for (std::size_t k = 0; k < reached.size(); ++k) {
+    const int from = reached[k];
+    for (const RLine* line : lines_[from]) {
+      const bool forward = line->i == from;
+      const int to = forward ? line->j : line->i;
+      if (buses_[to].is_supplied) continue;
+      const Complex ratio = forward ? 1.0 / line->tap : line->tap;
+      buses_[to].is_supplied = true;
+      buses_[to].angle = buses_[from].angle + std::arg(ratio);
+      if (buses_[to].hold == Hold::nothing) buses_[to].V = buses_[from].V * std::abs(ratio);
+      reached.push_back(to);
+    }
   }
 }
 
@@ -215,8 +218,12 @@ void PowerFlow::finish_jacobian() {
         block = {block[0] - S.imag(), block[1] + S.real() - slope.real(),  //
                  block[2] + S.real(), block[3] + S.imag() - slope.imag()};
       }
-      if (!bus.moves()) block[0] = is_own, block[1] = 0;
-      if (!bus.moves() || bus.hold == Hold::magnitude) block[2] = 0, block[3] = is_own;
+      const double own = is_own ? 1 : 0;
+      if (!bus.moves()) {
+        block = {own, 0, 0, own};
+      } else if (bus.hold == Hold::magnitude) {
+        block = {block[0], block[1], 0, own};
+      }
     }
   }
 }

@@ -106,6 +106,19 @@ TEST(Simulation, StandsStillAndKeepsTheBalance) {
   EXPECT_NEAR(100 * delivered(0) + 2 * delivered(1) + local, load + 0.01, 0.01);
 }
 
+TEST(Simulation, GridFollowsItsProfiles) {
+  Chain chain(2);
+  Grid& grid = chain.devices.of<Grid>()[0];
+  grid.v_profile = [](double t) { return t < 1 ? 1 : 0.95; };
+  grid.f_profile = [](double t) { return t < 1 ? 1 : 1.002; };
+  chain.devices.add(GridFollowing{.bus = 1, .s_mva = 0.001});
+  const Recording recording = chain.run({.t_end = 3, .record_every = 1000});
+  EXPECT_NEAR(recording.V[1][0], 1, 1e-3);
+  EXPECT_NEAR(recording.V[1][3], 0.95, 1e-3);
+  EXPECT_EQ(recording.devices[0].find("f")->back(), 1.002);
+  EXPECT_NEAR(recording.devices[1].find("f")->back(), 1.002, 1e-6);
+}
+
 TEST(Simulation, TakesSamplesAndEventsAtTheirSteps) {
   const Chain chain(2);
   const Recording recording =
