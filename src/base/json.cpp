@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/numbers.h"
+#include "base/texts.h"
 
 namespace json {
 namespace {
@@ -60,14 +61,9 @@ class Reader {
 
  private:
   [[noreturn]] void fail(const std::string& fault) const {
-    const std::string_view before = text_.substr(0, place_);
-    const std::string_view line = before.substr(before.rfind('\n') + 1);
-    const auto rows = std::count(before.begin(), before.end(), '\n') + 1;
-    const auto column =
-        std::count_if(line.begin(), line.end(), [](char byte) { return (byte & 0xC0) != 0x80; }) +
-        1;
-    throw value_error("JSON illisible (ligne " + std::to_string(rows) + ", colonne " +
-                      std::to_string(column) + ") : " + fault);
+    const texts::Place place = texts::place_of(text_, place_);
+    throw value_error(texts::format("JSON illisible (ligne %d, colonne %d) : %s",
+                                    {place.line, place.column, fault}));
   }
 
   char next() const { return place_ < text_.size() ? text_[place_] : '\0'; }

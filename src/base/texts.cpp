@@ -164,6 +164,14 @@ std::string lower(std::string_view text) { return with_letters(text, lower_lette
 
 std::string upper(std::string_view text) { return with_letters(text, upper_letter); }
 
+Place place_of(std::string_view text, std::size_t byte) {
+  const std::string_view before = text.substr(0, byte);
+  const std::string_view line = before.substr(before.rfind('\n') + 1);
+  const auto begins_character = [](char c) { return (c & 0xC0) != 0x80; };
+  return {static_cast<std::size_t>(std::count(before.begin(), before.end(), '\n')) + 1,
+          static_cast<std::size_t>(std::count_if(line.begin(), line.end(), begins_character)) + 1};
+}
+
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> pieces;
   for (std::size_t start = 0;;) {

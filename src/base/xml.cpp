@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "base/error.h"
+#include "base/texts.h"
 
 namespace xml {
 
@@ -83,10 +84,12 @@ Document::Document(std::string_view text) {
     builder(data).text(characters, length);
   });
   if (XML_Parse(parser.get(), text.data(), static_cast<int>(text.size()), 1) == XML_STATUS_ERROR) {
-    throw Error(ErrorKind::invalid_value, "ParseError",
-                std::string(XML_ErrorString(XML_GetErrorCode(parser.get()))) + ": line " +
-                    std::to_string(XML_GetCurrentLineNumber(parser.get())) + ", column " +
-                    std::to_string(XML_GetCurrentColumnNumber(parser.get())));
+    const auto byte = static_cast<std::size_t>(XML_GetCurrentByteIndex(parser.get()));
+    const texts::Place place = texts::place_of(text, std::min(byte, text.size()));
+    throw Error(
+        ErrorKind::invalid_value, "ParseError",
+        texts::format("%s: line %d, column %d", {XML_ErrorString(XML_GetErrorCode(parser.get())),
+                                                 place.line, place.column - 1}));
   }
 }
 
