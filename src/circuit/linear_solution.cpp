@@ -6,7 +6,7 @@
 namespace {
 
 /// The equations of modified nodal analysis. Unknowns are the potentials of the nodes that are no
-/// references and the currents of the ideal branches.
+/// references and the currents of ideal and of coupled branches.
 class Equations {
  public:
   explicit Equations(const std::vector<char>& is_reference) : position_(is_reference.size(), -1) {
@@ -90,7 +90,7 @@ std::string find_fault(const std::vector<Branch>& branches,
   return {};
 }
 
-/// The circuit in equations, written as they are read back.
+/// Writes the equations of a circuit, and reads the potentials and currents from their solution.
 class NodalAnalysis {
  public:
   explicit NodalAnalysis(Network& network, const std::vector<Equivalent>& equivalents)
