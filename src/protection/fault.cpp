@@ -6,6 +6,7 @@
 #include "circuit/mutual.h"
 
 namespace protection {
+
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
              const FaultValuesById& values)
     : result(computed), values_(values), place_(network.findPort(computed.fault_port)) {
