@@ -4,6 +4,7 @@
 #include <limits>
 #include <map>
 #include <queue>
+#include <tuple>
 
 #include "base/groups.h"
 #include "circuit/branch.h"
@@ -16,17 +17,24 @@ bool is_source(const Connection& connection) {
   return connection.dipole->isVoltageSource() || connection.dipole->isCurrentSource();
 }
 
-// The junctions of the greatest weights, each once and the greatest first.
-template <class Weight>
+// The junctions with the most of the first quantity, then of the second, each once and in this
+// order.
 std::vector<int> greatest(std::size_t count, std::vector<int> junctions,
-                          const std::vector<Weight>& weight) {
-  std::ranges::sort(junctions, [&](int a, int b) {
-    return weight[a] != weight[b] ? weight[a] > weight[b] : a < b;
+                          const std::vector<double>& first, const std::vector<double>& second) {
+  std::ranges::sort(junctions, std::greater<>(), [&](int junction) {
+    return std::tuple(first[junction], second[junction], -junction);
   });
   const auto repeated = std::ranges::unique(junctions);
   junctions.erase(repeated.begin(), repeated.end());
   junctions.resize(std::min(count, junctions.size()));
   return junctions;
+}
+
+// How much a transformer changes the voltage, and its impedance: tells transformers apart in the
+// same way however they are drawn.
+std::pair<double, double> rank(const Connection& transformer) {
+  const double change = std::abs(std::log(std::norm(dipole_ratio(*transformer.dipole))));
+  return {change, std::abs(transformer.dipole->Z())};
 }
 
 class ReturnFinder {
@@ -37,7 +45,7 @@ class ReturnFinder {
  private:
   /// A separate circuit with transformers. A circuit is known by its number in `circuit_of_`.
   struct Circuit {
-    int first_transformer;        ///< the junction of its first side
+    Connection transformer;       ///< the one with the highest rank
     std::vector<int> candidates;  ///< junctions, the likeliest first
     std::optional<int> best;
     int misfits = 0;  ///< transformers that the best one does not suit
@@ -62,7 +70,9 @@ ReturnFinder::ReturnFinder(int junctions, const Connections& connections,
     (is_transformer ? transformers_ : others_).push_back(connection);
   }
   for (const Connection& transformer : transformers_) {
-    circuits_.try_emplace(circuit_of_.of(transformer.in), Circuit{transformer.in});
+    const int number = circuit_of_.of(transformer.in);
+    Circuit& circuit = circuits_.try_emplace(number, Circuit{transformer}).first->second;
+    if (rank(transformer) > rank(circuit.transformer)) circuit.transformer = transformer;
   }
   if (neutral) circuits_.erase(circuit_of_.of(*neutral));
 }
@@ -97,7 +107,7 @@ std::vector<double> ReturnFinder::distances() const {
     bool operator>(const Step& other) const { return distance > other.distance; }
   };
   std::priority_queue<Step, std::vector<Step>, std::greater<>> steps;
-  for (const auto& [number, circuit] : circuits_) steps.push({0, circuit.first_transformer, 1});
+  for (const auto& [number, circuit] : circuits_) steps.push({0, circuit.transformer.in, 1});
   std::vector<double> found(junctions_, -1);
   while (!steps.empty()) {
     const auto [distance, junction, scale] = steps.top();
@@ -115,7 +125,7 @@ std::vector<double> ReturnFinder::distances() const {
 // Or they reach the return through a resistor; then many elements meet in it.
 void ReturnFinder::find_candidates() {
   std::map<int, std::vector<int>> source_ends, forks;  // by circuit
-  std::vector<int> elements(junctions_, 0);
+  std::vector<double> elements(junctions_, 0);
   for (const Connections* connections : {&transformers_, &others_}) {
     for (const Connection& connection : *connections) {
       for (const int end : {connection.in, connection.out}) {
@@ -126,8 +136,8 @@ void ReturnFinder::find_candidates() {
   }
   const std::vector<double> distance = distances();
   for (auto& [number, circuit] : circuits_) {
-    circuit.candidates = greatest(8, std::move(source_ends[number]), distance);
-    const std::vector<int> busiest = greatest(4, std::move(forks[number]), elements);
+    circuit.candidates = greatest(8, std::move(source_ends[number]), distance, elements);
+    const std::vector<int> busiest = greatest(4, std::move(forks[number]), elements, distance);
     circuit.candidates.insert(circuit.candidates.end(), busiest.begin(), busiest.end());
   }
 }
