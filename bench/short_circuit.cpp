@@ -1,6 +1,6 @@
-// Computes single-phase faults in feeders and meshes of growing size: parses the request, builds
-// and solves the sequence networks, and gives every element its values. The time for each element
-// grows as that of linear_circuits.
+// Computes single-phase faults in feeders, meshes and groups of coupled lines of growing size:
+// parses the request, builds and solves the sequence networks, and gives every element its values.
+// The time for each element grows as that of linear_circuits.
 #include "shortcircuit/short_circuit.h"
 
 #include <benchmark/benchmark.h>
@@ -48,6 +48,19 @@ std::string mesh(int elements) {
   return drawing.header("fault-port-Id", std::to_string(corner)).text();
 }
 
+// Lines side by side from one bus to another, each coupled with the next two.
+std::string coupled_lines(int elements) {
+  Drawing drawing = start("A");
+  for (int k = 0; k < elements; ++k) {
+    const auto with = [k](int other) { return std::to_string(k + other) + ";0.01;0.02"; };
+    drawing.add("Impedance",
+                section + element("lineId", std::to_string(k)) +
+                    element("mutual0", k + 2 < elements ? with(1) + "|" + with(2) : ""),
+                "A", "B");
+  }
+  return drawing.header("fault-port-Id", std::to_string(drawing.port_on("B"))).text();
+}
+
 void fault(benchmark::State& state, std::string (*draw)(int)) {
   const std::string text = draw(static_cast<int>(state.range(0)));
   std::size_t elements = 0;
@@ -68,6 +81,10 @@ BENCHMARK_CAPTURE(fault, feeder, feeder)
     ->Range(100, 10000)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(fault, mesh, mesh)
+    ->RangeMultiplier(10)
+    ->Range(100, 10000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(fault, coupled_lines, coupled_lines)
     ->RangeMultiplier(10)
     ->Range(100, 10000)
     ->Unit(benchmark::kMillisecond);

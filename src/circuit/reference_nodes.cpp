@@ -5,51 +5,54 @@ namespace {
 /// Islands of nodes that branches join, and how many volts a volt at one node makes at another.
 class Islands {
  public:
-  explicit Islands(int nodes) : links_(nodes) {
-    for (int node = 0; node < nodes; ++node) links_[node].to = node;
+  explicit Islands(int nodes) : nodes_(nodes) {
+    for (int node = 0; node < nodes; ++node) nodes_[node].parent = node;
   }
 
   /// The number of the island that a node lies in.
-  int of(int node) { return link(node).to; }
+  int of(int node) const { return top(node).first; }
 
   /// Joins two nodes of which, without current, a has `ratio` times the potential of b.
   void join(int a, int b, Complex ratio) {
-    const Link from = link(a);
-    const Link to = link(b);
-    const Complex between_ends = ratio * to.ratio / from.ratio;
-    // A smaller difference would hold the island so weakly that rounding decides its potential.
-    constexpr double least_change = 1e-3;
-    if (from.to != to.to) {
-      links_[from.to].to = to.to;
-      links_[from.to].ratio = between_ends;
-      links_[to.to].is_tied |= links_[from.to].is_tied;
-    } else if (std::abs(between_ends - 1.0) > least_change) {
-      links_[to.to].is_tied = true;
+    auto [lower, from_a] = top(a);
+    auto [upper, from_b] = top(b);
+    Complex between_tops = ratio * from_b / from_a;
+    if (lower == upper) {
+      // A smaller difference would hold the island so weakly that rounding decides its potential.
+      constexpr double least_change = 1e-3;
+      nodes_[upper].is_tied |= std::abs(between_tops - 1.0) > least_change;
+      return;
     }
+    if (nodes_[lower].size > nodes_[upper].size) {  // keeps the ways short
+      std::swap(lower, upper);
+      between_tops = 1.0 / between_tops;
+    }
+    nodes_[lower].parent = upper;
+    nodes_[lower].ratio = between_tops;
+    nodes_[upper].size += nodes_[lower].size;
+    nodes_[upper].is_tied |= nodes_[lower].is_tied;
   }
 
   /// Whether transformers alone leave an island only one potential: around a loop, their ratios
   /// change it.
-  bool is_tied(int node) { return links_[of(node)].is_tied; }
+  bool is_tied(int node) const { return nodes_[of(node)].is_tied; }
 
  private:
-  struct Link {
-    int to;
-    Complex ratio = 1;  ///< of the node's potential to that at the other end
+  struct Node {
+    int parent;
+    Complex ratio = 1;  ///< of its potential to that of the parent
+    int size = 1;       ///< of the island below it
     bool is_tied = false;
   };
 
-  // Leads straight to the island's first node from now on.
-  Link link(int node) {
-    while (links_[node].to != links_[links_[node].to].to) {
-      const Link& next = links_[links_[node].to];
-      links_[node].ratio *= next.ratio;
-      links_[node].to = next.to;
-    }
-    return links_[node];
+  // The topmost node of the island, and the ratio of the node's potential to the one there.
+  std::pair<int, Complex> top(int node) const {
+    Complex ratio = 1;
+    for (; nodes_[node].parent != node; node = nodes_[node].parent) ratio *= nodes_[node].ratio;
+    return {node, ratio};
   }
 
-  std::vector<Link> links_;
+  std::vector<Node> nodes_;
 };
 
 }  // namespace
