@@ -52,13 +52,13 @@ bool holds(const Zone& zone, Complex Z) {
   return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
 }
 
-// `beside` is the impedance up to which a fault counts as being at the relay's own terminals.
+// `at_terminals` is the impedance up to which a fault counts as being at the relay's own terminals.
 const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, Complex Z,
-                          double beside) {
+                          double at_terminals) {
   if (zones.empty()) return nullptr;
   // There, the voltage that is left has no direction. The one before the fault has: a fault ahead
   // draws its current through the sources behind the relay.
-  if (std::abs(Z) < std::max(beside, 0.001 * std::abs(zones.front().Z))) {
+  if (std::abs(Z) < std::max(at_terminals, 0.001 * std::abs(zones.front().Z))) {
     const Complex direction = loop.V_before / loop.I * std::conj(zones.front().Z);
     return direction.real() > 0 ? &zones.front() : nullptr;
   }
@@ -92,8 +92,8 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
   }
   const std::vector<Zone> enabled = zones(settings, z1);
   // The closed breaker, and an isolator on each side of it
-  const double beside = 3.5 * std::abs(settings.Z());
-  if (const Zone* zone = tripping_zone(enabled, loop, Z, beside)) {
+  const double at_terminals = 3.5 * std::abs(settings.Z());
+  if (const Zone* zone = tripping_zone(enabled, loop, Z, at_terminals)) {
     device.trip(zone->delay, "zone " + std::to_string(zone->number));
   }
 }

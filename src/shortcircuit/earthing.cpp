@@ -92,11 +92,10 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
   std::vector<Device> devices;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_earthing(*dipole)) continue;
-    const auto around = fault.earthed.find(dipole->Id);
+    const EarthedNetwork& around = fault.earthed.at(dipole->Id);
     Device device{.name = equipment::label(*dipole, "MT"),
-                  .neutral = neutral_impedance(
-                      *dipole, around == fault.earthed.end() ? EarthedNetwork{} : around->second),
-                  .v0 = std::abs(fault.port_voltage(equipment::location(*dipole).Id, 0))};
+                  .neutral = neutral_impedance(*dipole, around),
+                  .v0 = std::abs(fault.port_voltage(around.port, 0))};
     if (const auto values = elements.find(dipole->Id); values != elements.end()) {
       device.In = std::abs(3.0 * values->second.Iseq[0]);
     }

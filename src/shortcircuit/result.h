@@ -23,8 +23,9 @@ struct ConverterContribution {
 
 /// The network around a device that earths its neutral.
 struct EarthedNetwork {
-  double c0 = 0;  ///< capacitance to earth of each phase, F
-  int coils = 0;  ///< Petersen coils that tune themselves to it together
+  double c0 = 0;          ///< capacitance to earth of each phase, F
+  int coils = 0;          ///< Petersen coils that tune themselves to it together
+  std::int64_t port = 0;  ///< Id of the device's terminal there
 };
 using EarthedNetworks = std::unordered_map<std::int64_t, EarthedNetwork>;  ///< by Id of the device
 

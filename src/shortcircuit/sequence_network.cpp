@@ -51,8 +51,8 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
 
   const std::vector<Dipole*> dipoles = network_.networkComponents;
   Port& neutral = *network_.nodes.front();
-  injection_ = &stand_in(kinds::ACcurrentSource(network_), neutral, *fault_port_);
-  fault_ = &stand_in(kinds::Resistor(network_, INF), *fault_port_, neutral);
+  injection_ = &connect(kinds::ACcurrentSource(network_), neutral, *fault_port_);
+  fault_ = &connect(kinds::Resistor(network_, INF), *fault_port_, neutral);
   for (Dipole* dipole : dipoles) {
     const bool in_on_neutral = neutral_side_->has(dipole->portIn);
     const bool is_shunt = in_on_neutral != neutral_side_->has(dipole->portOut);
@@ -63,15 +63,16 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     const std::string mode = equipment::text(*dipole, "zeroSequence");
     if (converters::is_current_source(*dipole)) {
-      element.beside = &stand_in(kinds::ACcurrentSource(network_), dipole->portIn, dipole->portOut);
+      element.stand_in =
+          &connect(kinds::ACcurrentSource(network_), dipole->portIn, dipole->portOut);
     } else if (dipole->isBus() || dipole->isVoltageSource() || dipole->isCurrentSource()) {
       // has no windings
     } else if (mode == "groundIn" || mode == "groundOut") {
       const bool in = mode == "groundIn";
-      element.beside = &stand_in(kinds::Impedance(network_), in ? dipole->portIn : neutral,
-                                 in ? neutral : dipole->portOut);
+      element.stand_in = &connect(kinds::Impedance(network_), in ? dipole->portIn : neutral,
+                                  in ? neutral : dipole->portOut);
       if (const Value* ratio = dipole->extra.find("tapRatio")) {
-        element.beside->extra["tapRatio"] = *ratio;
+        element.stand_in->extra["tapRatio"] = *ratio;
       }
     }
     elements_.push_back(std::move(element));
@@ -81,7 +82,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   network_.warnings.clear();  // those of the drawn network again
 }
 
-Dipole& SequenceNetwork::stand_in(Dipole& dipole, Port& in, Port& out) {
+Dipole& SequenceNetwork::connect(Dipole& dipole, Port& in, Port& out) {
   dipole.portIn.Id = dipole.portOut.Id = ~*network_.networkNeutralPortId;  // any but the neutral's
   dipole.portIn.connect(in);
   dipole.portOut.connect(out);
@@ -97,8 +98,8 @@ void SequenceNetwork::restore(Element& element) const {
   if (Value* shift = dipole.extra.find("phaseShift")) *shift = element.phaseShift;
 }
 
-void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
-                             std::vector<std::string>& missing0) {
+void SequenceNetwork::set_sequence(int sequence, std::vector<std::string>& warnings,
+                                   std::vector<std::string>& missing0) {
   sequence_ = sequence;
   fault_->R = INF;
   const sequence_element::Conditions conditions{.sequence = sequence,
@@ -110,12 +111,12 @@ void SequenceNetwork::become(int sequence, std::vector<std::string>& warnings,
     Dipole& dipole = *element.dipole;
     restore(element);
     sequence_element::prepare(dipole, element.shunt_terminal, conditions);
-    if (!element.beside) continue;
-    Dipole& beside = *element.beside;
-    beside.switch_off();
-    beside.setImpedance(Z_OPEN);
-    if (sequence == 0 && !beside.isCurrentSource()) {
-      beside.setImpedance(dipole.Z());
+    if (!element.stand_in) continue;
+    Dipole& stand_in = *element.stand_in;
+    stand_in.switch_off();
+    stand_in.setImpedance(Z_OPEN);
+    if (sequence == 0 && !stand_in.isCurrentSource()) {
+      stand_in.setImpedance(dipole.Z());
       dipole.setImpedance(Z_OPEN);
     }
   }
@@ -139,9 +140,11 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
            !is_inf(dipole.Z());
   });
   std::vector<EarthedNetwork> around(2 * network_.networkComponents.size());
+  const auto terminal = [](const Element& element) -> const Port& {
+    return element.shunt_terminal ? *element.shunt_terminal : element.dipole->portIn;
+  };
   const auto network_at = [&](const Element& element) -> EarthedNetwork& {
-    const Port* terminal = element.shunt_terminal;
-    return around[part.of(place(terminal ? *terminal : element.dipole->portIn))];
+    return around[part.of(place(terminal(element)))];
   };
   for (const Element& element : elements_) {
     if (element.dipole->kind() == Kind::Capacitor && element.shunt_terminal) {
@@ -153,8 +156,9 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   }
   for (const Element* device : devices) {
     Dipole& dipole = *device->dipole;
-    earthed_[dipole.Id] = network_at(*device);
-    const auto neutral = earthing::neutral_impedance(dipole, network_at(*device));
+    EarthedNetwork& network = earthed_[dipole.Id] = network_at(*device);
+    network.port = terminal(*device).Id;
+    const auto neutral = earthing::neutral_impedance(dipole, network);
     if (!neutral.error.empty()) warnings.push_back(dipole.nameOrNone() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
@@ -170,7 +174,7 @@ NetworkState SequenceNetwork::read_state() const {
   for (const Element& element : elements_) {
     const Dipole& dipole = *element.dipole;
     state.push_back({dipole.I, dipole.U, dipole.portIn.V, dipole.portOut.V});
-    if (element.beside) state.back().I += element.beside->I;
+    if (element.stand_in) state.back().I += element.stand_in->I;
   }
   return state;
 }
@@ -241,8 +245,8 @@ SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool 
   for (const Feed& feed : feeds) {
     const Element& converter = elements_[feed.converter];
     const bool outwards = converter.shunt_terminal == &converter.dipole->portOut;
-    converter.beside->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
-    converter.beside->phase = std::arg(feed.J);
+    converter.stand_in->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
+    converter.stand_in->phase = std::arg(feed.J);
   }
   solve("onduleurs (réseau direct)");
   return {read_state(), fault_->I};

@@ -45,7 +45,8 @@ class SequenceNetwork {
 
   /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
   /// elements without zero-sequence data.
-  void become(int sequence, std::vector<std::string>& warnings, std::vector<std::string>& missing0);
+  void set_sequence(int sequence, std::vector<std::string>& warnings,
+                    std::vector<std::string>& missing0);
 
   /// Found with the zero sequence.
   const EarthedNetworks& earthed() const { return earthed_; }
@@ -82,12 +83,12 @@ class SequenceNetwork {
     Dipole* dipole;
     const Port* shunt_terminal;
     Series drawn;
-    Value phaseShift;          ///< as drawn
-    Dipole* beside = nullptr;  ///< the earthed winding, or the converter's source
+    Value phaseShift;            ///< as drawn
+    Dipole* stand_in = nullptr;  ///< the earthed winding, or the converter's source
   };
   using Potentials = std::vector<std::optional<Complex>>;  ///< by terminal
 
-  Dipole& stand_in(Dipole& dipole, Port& in, Port& out);
+  Dipole& connect(Dipole& dipole, Port& in, Port& out);
   void restore(Element& element) const;
   void earth_neutrals(std::vector<std::string>& warnings);
   bool is_fault_tied_to_neutral() const;

@@ -115,7 +115,7 @@ class Calculation {
 
 void Calculation::find_impedances() {
   for (const int sequence : {1, 2, 0}) {
-    network_.become(sequence, warnings_, missing0_);
+    network_.set_sequence(sequence, warnings_, missing0_);
     auto [Z, state] = network_.inject(warnings_);
     response_[sequence] = std::move(state);
     (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
@@ -184,7 +184,7 @@ void Calculation::feed_converters() {
   SequenceNetwork::Fed fed;
   if (!feeds_.empty()) {
     std::vector<std::string> said_before;
-    network_.become(1, said_before, said_before);
+    network_.set_sequence(1, said_before, said_before);
     fed = network_.feed(feeds_, result_.island);
   }
   if (!result_.island) {

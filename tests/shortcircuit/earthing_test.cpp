@@ -105,6 +105,24 @@ TEST(Earthing, CoilsThatTuneThemselvesShareTheirNetwork) {
   EXPECT_NEAR(devices[2].neutral.L.value(), 1000, 1e-9);
 }
 
+// A meter in the earthing changes nothing, whichever way the device is drawn.
+TEST(Earthing, DeviceBehindAnAmmeter) {
+  const std::string device = element("derType", "earthing") + mode("resistance");
+  for (const bool reversed : {false, true}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "3"), "A", "N");
+    reversed ? drawing.add("PQbus", device, "M", "A") : drawing.add("PQbus", device, "A", "M");
+    drawing.add("Amperemeter", "", "N", "M");
+    ComputedFault fault(drawing, "1ph", drawing.port_on("A"));
+    // Both impedances of the grid and three times 20 ohm
+    const double I = 3 * 1.1 * phase_voltage / std::abs(Complex(60, 6));
+    const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_NEAR(devices[0].In, I, 1e-6) << reversed;
+    EXPECT_NEAR(devices[0].v0, 20 * I, 1e-6) << reversed;
+  }
+}
+
 TEST(Earthing, CoilWithoutCapacitance) {
   ComputedFault fault(EarthedBus(mode("petersen"), false).drawing, "3ph", 1);
   EXPECT_EQ(fault.warnings,
