@@ -26,7 +26,7 @@ EmtCircuit::EmtCircuit(const EMTInverter& inverter, const EmtScenario& scenario,
 
 Complex EmtCircuit::grid_voltage(double t, double angle) {
   const Phases& amplitudes = grid_v_.at(t);
-  Phases v = ab_to_abc(std::polar(vpk_, angle + grid_phase_.at(t)));
+  Phases v = ab_to_abc(vpk_ * std::polar(1.0, angle + grid_phase_.at(t)));
   for (int phase = 0; phase < 3; ++phase) v[phase] *= amplitudes[phase];
   return abc_to_ab(v);
 }

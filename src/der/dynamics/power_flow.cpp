@@ -181,7 +181,7 @@ OperatingPoint PowerFlow::solve() {
 // Sii) and Si + Sii by its own.
 void PowerFlow::find_powers() {
   for (Bus& bus : buses_) {
-    bus.phasor = std::polar(bus.V, bus.angle);
+    bus.phasor = bus.V * std::polar(1.0, bus.angle);  // a step may make the magnitude negative
     bus.injected = 0;
     bus.delivered = {bus.fixed, 0};
   }

@@ -114,6 +114,13 @@ TEST(PowerFlow, MotorDrawsWhatItNeedsAtItsVoltage) {
   EXPECT_NEAR(std::abs(stalled.S[1] + 4.0 * circuit.steady(stalled.V[1], 1).S), 0, 1e-9);
 }
 
+// The search may pass through magnitudes below 0, and a request may ask for one.
+TEST(PowerFlow, AMagnitudeBelowZeroIsTheOppositeAngle) {
+  Devices grid;
+  grid.add(Grid{.bus = 0, .v_set = -1});
+  EXPECT_NEAR(solve(line(0.5), grid).V[0].real(), -1, 1e-12);
+}
+
 TEST(PowerFlow, RefusesWhatHasNoSolution) {
   const auto message = [](const RNetwork& net, const Devices& devices) -> std::string {
     try {
