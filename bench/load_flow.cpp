@@ -2,8 +2,8 @@
 // alone take: "times" is how often these fit into a run. It should stay below 2.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 
 #include "base/block_solver.h"
 #include "drawing.h"
@@ -135,18 +135,19 @@ class LinearSystems {
   std::vector<Block> blocks_;
 };
 
+/// Processor time, which other programs on the machine disturb least.
 class Stopwatch {
  public:
   template <class Work>
   void add(Work work) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     work();
-    seconds_ += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    ticks_ += std::clock() - start;
   }
-  double seconds() const { return seconds_; }
+  double ticks() const { return static_cast<double>(ticks_); }
 
  private:
-  double seconds_ = 0;
+  std::clock_t ticks_ = 0;
 };
 
 using Factory = std::unique_ptr<Method> (*)();
@@ -171,7 +172,7 @@ void first_run(benchmark::State& state, std::string (*draw)(int), Factory method
     state.ResumeTiming();
   }
   state.counters["iterations"] = network.iterations;
-  state.counters["times"] = whole.seconds() / linear.seconds();
+  state.counters["times"] = whole.ticks() / linear.ticks();
 }
 
 // As regulating equipment needs it, which has changed the power of a bus.
@@ -191,7 +192,7 @@ void next_run(benchmark::State& state, std::string (*draw)(int), Factory method)
     state.ResumeTiming();
   }
   state.counters["iterations"] = flow.corrections();
-  state.counters["times"] = whole.seconds() / linear.seconds();
+  state.counters["times"] = whole.ticks() / linear.ticks();
 }
 
 void regulated_feeder(benchmark::State& state) {

@@ -116,11 +116,15 @@ void Dipole::setImpedance(Complex Z) {
 }
 
 void Dipole::setBusResults(const BusValues& values) {
+  setBusResults(values, std::polar(1.0, values.phase) * (values.V * 1000));
+}
+
+void Dipole::setBusResults(const BusValues& values, Complex voltage) {
   solved = values;
   const Complex consumed(values.Pload - values.Pgen, values.Qload - values.Qgen);
   const Complex power = kind_ == Kind::PQbus ? consumed : Complex() - consumed;
-  U = std::polar(1.0, values.phase) * (values.V * 1000);
-  I = U == 0.0 ? 0 : std::conj(power * 1e6 / (std::numbers::sqrt3 * U)) + Complex();
+  U = voltage;
+  I = U == 0.0 ? 0 : times(std::conj(power), U) * (1e6 / (std::numbers::sqrt3 * std::norm(U)));
 }
 
 bool Dipole::isConnectedToPort(const Port& port) const {

@@ -145,6 +145,8 @@ class Dipole : public BusValues {
   const BusValues& busValues() const { return solved ? *solved : *this; }
   /// Takes the results of a bus, with the phasors of its voltage and its own current.
   void setBusResults(const BusValues& values);
+  /// The same where the phasor of the voltage is known, V line to line.
+  void setBusResults(const BusValues& values, Complex voltage);
 
   bool isConnectedToPort(const Port& port) const;
 

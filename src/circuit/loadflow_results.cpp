@@ -22,16 +22,33 @@ BusValues balancing(const Bus& bus, double P, double Q) {
   return values;
 }
 
+// Gives a plain line, as most branches are, its current and voltage. False for any other branch.
+bool write_line(Branch& branch, Complex Vin, std::optional<Complex> Vout) {
+  const auto [dipole, sense] = branch.chain.front();
+  if (branch.chain.size() > 1 || !Vout || dipole->kind() != Kind::Impedance) return false;
+  if (!dipole->extra.empty()) return false;  // it may transform
+  const Complex Z = dipole->Z();
+  const double square = std::norm(Z);
+  if (!(square > 0 && std::isfinite(square))) return false;
+  dipole->U = sense > 0 ? Vin - *Vout : *Vout - Vin;
+  dipole->I = times(dipole->U, std::conj(Z)) / square;
+  branch.I = sense > 0 ? dipole->I : -dipole->I;
+  return true;
+}
+
 }  // namespace
 
 void Network::setNodePotentials(std::vector<Complex> potentials) {
   nodePotentials = std::move(potentials);
   for (Branch& branch : branches) {
+    if (branch.chain.front().dipole->isBus()) continue;  // it has results of its own
     const Complex Vin = nodePotentials[branch.nodeIn];
     const auto Vout =
         branch.nodeOut ? std::optional(nodePotentials[*branch.nodeOut]) : std::nullopt;
-    branch.I = branch.equivalent().current(Vin, Vout.value_or(Vin));
-    branch.updateDipoles(Vin, Vout);
+    if (!write_line(branch, Vin, Vout)) {
+      branch.I = branch.equivalent().current(Vin, Vout.value_or(Vin));
+      branch.updateDipoles(Vin, Vout);
+    }
     for (const Branch::Link& link : branch.chain) link.dipole->U *= sqrt3;  // line to line
   }
 }

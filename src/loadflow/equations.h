@@ -55,5 +55,15 @@ struct Equations {
   void evaluate();
 
   /// Turns the voltage of a node and changes its magnitude in proportion.
-  void correct(int node, double angle, double relative_magnitude);
+  void correct(int node, double angle, double relative_magnitude) {
+    voltage[node] = times(voltage[node], unit_phasor(angle)) * (1 + relative_magnitude);
+  }
+
+ private:
+  // Corrections are small, where a few terms of each series are exact.
+  static Complex unit_phasor(double x) {
+    if (!(std::abs(x) < 0.05)) return std::polar(1.0, x);
+    const double x2 = x * x;
+    return {1 - x2 / 2 * (1 - x2 / 12 * (1 - x2 / 30)), x * (1 - x2 / 6 * (1 - x2 / 20))};
+  }
 };

@@ -2,98 +2,75 @@
 
 #include <algorithm>
 #include <numbers>
-#include <unordered_map>
 
 #include "base/texts.h"
+#include "loadflow/no_load.h"
 
 namespace {
 
 double larger_part(Complex z) { return std::max(std::abs(z.real()), std::abs(z.imag())); }
 
-/// Voltage of the second node for 1 at the first, without load, where a transformer lies between.
-class Ratios {
- public:
-  explicit Ratios(const Network& network) : nodes_(network.numNodes) {
-    for (const Branch& branch : network.branches) {
-      const bool transforms = std::ranges::any_of(
-          branch.chain, [](const Branch::Link& link) { return dipole_ratio(*link.dipole) != 1.0; });
-      if (!transforms || !branch.nodeOut) continue;
-      const Complex ratio = branch.equivalent().ratio;
-      ratios_.emplace(key(branch.nodeIn, *branch.nodeOut), 1.0 / ratio);
-      ratios_.emplace(key(*branch.nodeOut, branch.nodeIn), ratio);
-    }
-  }
-
-  Complex between(int from, int to) const {
-    if (ratios_.empty()) return 1;
-    const auto found = ratios_.find(key(from, to));
-    return found == ratios_.end() ? 1 : found->second;
-  }
-
- private:
-  std::int64_t key(int from, int to) const { return std::int64_t{from} * nodes_ + to; }
-
-  int nodes_;
-  std::unordered_map<std::int64_t, Complex> ratios_;
-};
+Complex power_of(const BusValues& bus) { return {bus.Pgen - bus.Pload, bus.Qgen - bus.Qload}; }
 
 }  // namespace
 
 LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const LoadFlowOptions& options)
     : network(drawn), method_(std::move(method)), options_(options) {
-  read_injections();
+  read_buses();
   find_no_load_voltages();
-  read_admittances();
+  set_up_equations();
   method_->analyse(equations_);
 }
 
-void LoadFlow::read_injections() {
-  std::vector<Injection> drawn;
-  starts_.assign(network.numNodes + 1, 0);
+void LoadFlow::read_buses() {
+  loads_.reserve(network.networkComponents.size());
+  equations_.scheduled.resize(network.numNodes);
   for (Dipole* dipole : network.networkComponents) {
     const auto node = dipole->getBusIndex();
     if (!node) continue;
-    Injection& injection = drawn.emplace_back(Injection{.dipole = dipole, .node = *node});
-    injection.generated = {dipole->Pgen, dipole->Qgen};
-    injection.consumed = {dipole->Pload, dipole->Qload};
-    if (dipole->kind() == Kind::PVbus) {
-      injection.V = dipole->V != 0 ? dipole->V : network.Ubase;  // the rated voltage
+    if (dipole->holdsVoltage() || !dipole->extra.empty()) {
+      add_injection(*dipole, *node);
+    } else {
+      loads_.push_back({dipole, *node});
+      equations_.scheduled[*node] += power_of(*dipole) / network.Sbase;
     }
-    ++starts_[*node + 1];
   }
-  for (int node = 0; node < network.numNodes; ++node) starts_[node + 1] += starts_[node];
-  std::vector<int> next = starts_;
-  injections_.resize(drawn.size());
-  for (Injection& injection : drawn) injections_[next[injection.node]++] = std::move(injection);
 }
 
-// Walks from the slack over everything that conducts.
+Injection& LoadFlow::add_injection(Dipole& dipole, int node) {
+  Injection& injection = injections_.emplace_back(Injection{.dipole = &dipole, .node = node});
+  injection.generated = {dipole.Pgen, dipole.Qgen};
+  injection.consumed = {dipole.Pload, dipole.Qload};
+  if (dipole.kind() == Kind::PVbus) {
+    injection.V = dipole.V != 0 ? dipole.V : network.Ubase;  // the rated voltage
+  }
+  places_[node].injections.push_back(&injection);
+  return injection;
+}
+
 void LoadFlow::find_no_load_voltages() {
-  const Ratios ratios(network);
-  const SparseMatrix<Complex>& Y = network.admittanceMatrix;
-  no_load_.assign(network.numNodes, 0);
-  std::vector<int> reached;
-  for (const Injection& injection : injections_) {
-    const Dipole& dipole = *injection.dipole;
-    if (dipole.kind() != Kind::SlackBus || dipole.V == 0 || !reached.empty()) continue;
-    no_load_[injection.node] = std::polar(dipole.V / network.Ubase, dipole.phase);
-    reached.push_back(injection.node);
+  const auto slack = std::ranges::find_if(injections_, [](const Injection& injection) {
+    return injection.dipole->kind() == Kind::SlackBus && injection.dipole->V > 0;
+  });
+  if (slack == injections_.end()) {
+    no_load_.resize(network.numNodes);
+  } else {
+    const Dipole& dipole = *slack->dipole;
+    no_load_ =
+        no_load_voltages(network, slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
   }
-  for (std::size_t k = 0; k < reached.size(); ++k) {
-    const int node = reached[k];
-    for (int place = Y.starts[node]; place < Y.starts[node + 1]; ++place) {
-      const int next = Y.rows[place];
-      if (next == 0 || no_load_[next] != 0.0) continue;
-      no_load_[next] = no_load_[node] * ratios.between(node, next);
-      reached.push_back(next);
-    }
-  }
+  const auto is_reached = [this](const auto& dipole) { return no_load_[dipole.node] != 0.0; };
+  equations_.joined_to_slack =
+      std::ranges::all_of(loads_, is_reached) && std::ranges::all_of(injections_, is_reached);
 }
 
-void LoadFlow::read_admittances() {
+// Puts admittances and powers into the unit of each node.
+void LoadFlow::set_up_equations() {
   const SparseMatrix<Complex>& all = network.admittanceMatrix;
   SparseMatrix<Complex>& Y = equations_.Y;
   const double Zbase = network.Zbase();
+  Y.rows.reserve(all.rows.size());
+  Y.values.reserve(all.rows.size());
   for (int column = 0; column < all.size(); ++column) {
     const Complex factor = no_load_[column] * Zbase;
     for (int k = all.starts[column]; k < all.starts[column + 1]; ++k) {
@@ -101,81 +78,77 @@ void LoadFlow::read_admittances() {
       if ((row == 0) != (column == 0)) continue;  // the neutral has no voltage
       if (row == column) equations_.diagonal.push_back(static_cast<int>(Y.rows.size()));
       Y.rows.push_back(row);
-      Y.values.push_back(std::conj(no_load_[row]) * all.values[k] * factor);
+      Y.values.push_back(times(std::conj(no_load_[row]), times(all.values[k], factor)));
     }
     Y.starts.push_back(static_cast<int>(Y.rows.size()));
   }
-  equations_.kind.assign(network.numNodes, BusKind::None);
-  equations_.scheduled.assign(network.numNodes, 0);
-  rounding_.resize(network.numNodes);
-  leader_.assign(network.numNodes, nullptr);
-  for (int node = 1; node < network.numNodes; ++node) schedule(node);
+  for (const Complex voltage : no_load_) {
+    equations_.kind.push_back(voltage == 0.0 ? BusKind::None : BusKind::PQ);
+  }
+  for (auto& [node, place] : places_) {
+    place.loads = equations_.scheduled[node];
+    schedule(node, place);
+  }
 }
 
 // Decides the kind of a bus and sums up what its dipoles do.
-void LoadFlow::schedule(int node) {
-  const double base = std::abs(no_load_[node]);
-  const bool has_dipoles = starts_[node] < starts_[node + 1];
-  if (base == 0) {  // nothing joins it to the slack
-    equations_.joined_to_slack = equations_.joined_to_slack && !has_dipoles;
-    return;
-  }
+void LoadFlow::schedule(int node, Place& place) {
+  if (equations_.kind[node] == BusKind::None) return;
   BusKind kind = BusKind::PQ;
-  const Injection* leader = nullptr;
-  PowerLaw sum;
-  for (int k = starts_[node]; k < starts_[node + 1]; ++k) {
-    const Injection& injection = injections_[k];
-    sum.constant += injection.generated - injection.consumed + injection.following.constant;
-    sum.by_voltage += injection.following.by_voltage;
-    sum.by_square += injection.following.by_square;
-    const BusKind own = injection.dipole->kind() == Kind::SlackBus ? BusKind::Slack
-                        : injection.V                              ? BusKind::PV
-                                                                   : BusKind::PQ;
+  place.leader = nullptr;
+  PowerLaw sum{.constant = place.loads};
+  const double v = std::abs(no_load_[node]);
+  for (const Injection* injection : place.injections) {
+    const PowerLaw& following = injection->following;
+    sum.constant +=
+        (injection->generated - injection->consumed + following.constant) / network.Sbase;
+    sum.by_voltage += following.by_voltage * (v / network.Sbase);
+    sum.by_square += following.by_square * (v * v / network.Sbase);
+    const BusKind own = injection->dipole->kind() == Kind::SlackBus ? BusKind::Slack
+                        : injection->V                              ? BusKind::PV
+                                                                    : BusKind::PQ;
     if (own <= kind) continue;
     kind = own;
-    leader = &injection;
+    place.leader = injection;
   }
   equations_.kind[node] = kind;
-  leader_[node] = leader;
-  equations_.scheduled[node] = sum.constant / network.Sbase;
-  if (!sum.follows_voltage()) return;
-  equations_.following.push_back(
-      {node,
-       {sum.constant / network.Sbase, sum.by_voltage * (base / network.Sbase),
-        sum.by_square * (base * base / network.Sbase)}});
+  equations_.scheduled[node] = sum.constant;
+  if (sum.follows_voltage()) equations_.following.push_back({node, sum});
 }
 
-void LoadFlow::start(const std::vector<Complex>& voltages) {
-  constexpr double rounding = 1e-14;
+// The voltages are those of the last solution, or without load.
+void LoadFlow::start() {
   equations_.following.clear();
-  for (const int node : regulated_) schedule(node);
+  equations_.voltage.resize(network.numNodes, 1);
+  for (auto& [node, place] : places_) {
+    if (place.regulated) schedule(node, place);
+    if (equations_.kind[node] != BusKind::PV) continue;
+    Complex& voltage = equations_.voltage[node];
+    voltage *= *place.leader->V / network.Ubase / std::abs(no_load_[node] * voltage);
+  }
   equations_.pv_pq.clear();
   equations_.pq.clear();
-  equations_.voltage = voltages;
-  equations_.voltage.resize(network.numNodes, 1);
   for (int node = 0; node < network.numNodes; ++node) {
     const BusKind kind = equations_.kind[node];
-    Complex& voltage = equations_.voltage[node];
-    rounding_[node] = rounding * larger_part(equations_.Y.values[equations_.diagonal[node]]);
-    if (kind == BusKind::None) voltage = 0;
+    if (kind == BusKind::None) equations_.voltage[node] = 0;
     if (kind == BusKind::PQ) equations_.pq.push_back(node);
     if (kind == BusKind::PQ || kind == BusKind::PV) equations_.pv_pq.push_back(node);
-    if (kind == BusKind::PV) {
-      voltage *= *leader_[node]->V / network.Ubase / std::abs(no_load_[node] * voltage);
-    }
-  }
-  for (const auto& [node, scheduled] : equations_.following) {
-    rounding_[node] += rounding * larger_part(scheduled.slope(1));
   }
   method_->start(equations_);
 }
 
 bool LoadFlow::run() {
-  start(solution_);
-  if (solve()) return true;
-  if (solution_.empty()) return false;
-  start({});  // the last solution may lie too far off
-  return solve();
+  if (solved_) {
+    solution_ = equations_.voltage;
+  } else {
+    equations_.voltage = solution_;
+  }
+  start();
+  solved_ = solve();
+  if (solved_ || solution_.empty()) return solved_;
+  equations_.voltage.clear();  // the last solution may lie too far off
+  start();
+  return solved_ = solve();
 }
 
 bool LoadFlow::solve() {
@@ -189,9 +162,7 @@ bool LoadFlow::solve() {
     if (!method_->correct(equations_)) return fail(method_->singular());
     equations_.evaluate();
   }
-  if (has_collapsed()) return fail(texts::format(method_->not_converged(), {corrections_}));
-  solution_ = equations_.voltage;
-  return true;
+  return !has_collapsed() || fail(texts::format(method_->not_converged(), {corrections_}));
 }
 
 bool LoadFlow::fail(std::string message) {
@@ -208,7 +179,7 @@ bool LoadFlow::is_balanced() const {
   }
   const double tolerance = options_.precision * std::min(1.0, largest);
   const auto is_small = [&](int node, double mismatch) {
-    return std::abs(mismatch) <= std::max(tolerance, rounding_[node]);
+    return std::abs(mismatch) <= tolerance || std::abs(mismatch) <= rounding(node);
   };
   for (const int node : equations_.pv_pq) {
     if (!is_small(node, equations_.mismatch(node).real())) return false;
@@ -217,6 +188,15 @@ bool LoadFlow::is_balanced() const {
     if (!is_small(node, equations_.mismatch(node).imag())) return false;
   }
   return equations_.joined_to_slack;
+}
+
+// What rounding may make of the balance of a node.
+double LoadFlow::rounding(int node) const {
+  double steepest = larger_part(equations_.Y.values[equations_.diagonal[node]]);
+  for (const auto& [following, scheduled] : equations_.following) {
+    if (following == node) steepest += larger_part(scheduled.slope(1));
+  }
+  return 1e-14 * steepest;
 }
 
 // Near 0 V the powers balance whatever current flows into the node: no state of a network.
@@ -228,23 +208,29 @@ bool LoadFlow::has_collapsed() const {
 }
 
 double LoadFlow::voltage(int node) const {
-  return std::abs(no_load_[node]) * (solution_.empty() ? 1 : std::abs(solution_[node]));
+  const std::vector<Complex>& last = solved_ ? equations_.voltage : solution_;
+  return std::abs(no_load_[node]) * (last.empty() ? 1 : std::abs(last[node]));
 }
 
-Injection* LoadFlow::regulated(const Dipole& dipole) {
-  const int node = dipole.getBusIndex().value_or(0);
-  for (int k = starts_[node]; k < starts_[node + 1]; ++k) {
-    if (injections_[k].dipole != &dipole) continue;
-    regulated_.insert(node);
-    return &injections_[k];
-  }
-  return nullptr;
+Injection* LoadFlow::regulated(Dipole& dipole) {
+  const auto node = dipole.getBusIndex();
+  if (!node) return nullptr;
+  const auto [entry, added] = places_.try_emplace(*node);
+  Place& place = entry->second;
+  if (added) place.loads = equations_.scheduled[*node];
+  place.regulated = true;
+  const auto found = std::ranges::find(place.injections, &dipole, &Injection::dipole);
+  if (found != place.injections.end()) return *found;
+  std::erase_if(loads_, [&dipole](const Load& load) { return load.dipole == &dipole; });
+  place.loads -= power_of(dipole) / network.Sbase;
+  return &add_injection(dipole, *node);
 }
 
 Complex LoadFlow::balance(int node) const {
-  Complex supplied;
-  for (int k = starts_[node]; k < starts_[node + 1]; ++k) {
-    supplied += injections_[k].supplied(voltage(node));
+  const Place& place = places_.at(node);
+  Complex supplied = place.loads * network.Sbase;
+  for (const Injection* injection : place.injections) {
+    supplied += injection->supplied(voltage(node));
   }
   return equations_.power[node] * network.Sbase - supplied;
 }
@@ -265,39 +251,49 @@ void LoadFlow::restamp(const Branch& branch, const Stamp& former) {
 }
 
 void LoadFlow::write_results() {
-  std::vector<Complex> potentials(network.numNodes);
+  std::vector<Complex> voltages(network.numNodes);  // V, line to line
   for (int node = 1; node < network.numNodes; ++node) {
-    potentials[node] =
-        no_load_[node] * equations_.voltage[node] * (network.Ubase * 1000 / std::numbers::sqrt3);
+    voltages[node] = times(no_load_[node], equations_.voltage[node]) * (network.Ubase * 1000);
   }
-  network.setNodePotentials(std::move(potentials));
+  const auto write = [&](Dipole& dipole, int node, BusValues values) {
+    const Complex voltage = voltages[node];
+    values.V = equations_.kind[node] == BusKind::PQ ? std::sqrt(std::norm(voltage)) / 1000
+                                                    : held_voltage(node);
+    values.phase = std::arg(voltage);
+    dipole.setBusResults(values, voltage);
+  };
+  for (const Load& load : loads_) write(*load.dipole, load.node, *load.dipole);
   for (const Injection& injection : injections_) {
-    injection.dipole->setBusResults(results_of(injection));
+    write(*injection.dipole, injection.node, powers_of(injection));
   }
-  network.converged = failure_.empty();
+  for (Complex& voltage : voltages) voltage /= std::numbers::sqrt3;
+  network.setNodePotentials(std::move(voltages));
+  network.converged = solved_;
   network.iterations = corrections_;
   if (network.errorMessage.empty()) network.errorMessage = failure_;
 }
 
-BusValues LoadFlow::results_of(const Injection& injection) const {
-  const int node = injection.node;
-  const Complex phasor = no_load_[node] * equations_.voltage[node];
+// Exactly as it is given; 0 for a bus that is cut off.
+double LoadFlow::held_voltage(int node) const {
+  const auto place = places_.find(node);
+  const Injection* leader = place == places_.end() ? nullptr : place->second.leader;
+  return leader ? leader->V.value_or(leader->dipole->V) : 0;
+}
+
+BusValues LoadFlow::powers_of(const Injection& injection) const {
   Complex generated = injection.generated;
   Complex consumed = injection.consumed;
-  const Complex following = injection.following.at(std::abs(phasor));
+  const Complex following = injection.following.at(voltage(injection.node));
   if (injection.dipole->kind() == Kind::PQbus) {
     consumed -= following;
   } else {
     generated += following;
   }
-  const Injection* leader = leader_[node];
-  if (leader == &injection) {
-    const Complex free = balance(node);
-    generated += equations_.kind[node] == BusKind::Slack ? free : Complex(0, free.imag());
+  if (places_.at(injection.node).leader == &injection) {
+    const Complex free = balance(injection.node);
+    generated += injection.V ? Complex(0, free.imag()) : free;
   }
-  return {.V = leader ? leader->V.value_or(leader->dipole->V) : std::abs(phasor) * network.Ubase,
-          .phase = std::arg(phasor),
-          .Pgen = generated.real(),
+  return {.Pgen = generated.real(),
           .Qgen = generated.imag(),
           .Pload = consumed.real(),
           .Qload = consumed.imag()};

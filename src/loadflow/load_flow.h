@@ -1,8 +1,9 @@
 #pragma once
 
+#include <deque>
+#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -34,11 +35,6 @@ struct LoadFlowOptions {
 /// written.
 class LoadFlow {
  public:
-  struct Options {
-    double precision = 1e-6;             ///< largest power mismatch, per unit of `Sbase`
-    std::optional<int> max_corrections;  ///< the method's own number when absent
-  };
-
   /// Nodes and branches of the network must be found, and its admittance matrix filled.
   LoadFlow(Network& network, std::unique_ptr<Method> method, const LoadFlowOptions& options = {});
 
@@ -54,7 +50,7 @@ class LoadFlow {
 
   /// The injection of regulating equipment, to be changed before any run; null for a dipole that
   /// stands on no node but the neutral.
-  Injection* regulated(const Dipole& dipole);
+  Injection* regulated(Dipole& dipole);
 
   /// What the slack, or a generator that holds the voltage of the node, gives beyond what it is
   /// said to generate, MVA.
@@ -69,27 +65,42 @@ class LoadFlow {
   Network& network;
 
  private:
-  void read_injections();
+  /// A bus dipole that takes and gives what it is drawn with.
+  struct Load {
+    Dipole* dipole;
+    int node;
+  };
+  /// The others on one node, in the order in which they are drawn.
+  struct Place {
+    Complex loads;  ///< supplied by those, per unit
+    std::vector<Injection*> injections;
+    const Injection* leader = nullptr;  ///< balances the powers of the node: slack or generator
+    bool regulated = false;             ///< its injections may change
+  };
+
+  void read_buses();
+  Injection& add_injection(Dipole& dipole, int node);
   void find_no_load_voltages();
-  void read_admittances();
-  void schedule(int node);
-  void start(const std::vector<Complex>& voltages);
+  void set_up_equations();
+  void schedule(int node, Place& place);
+  void start();
   bool solve();
   bool fail(std::string message);
   bool is_balanced() const;
+  double rounding(int node) const;
   bool has_collapsed() const;
-  BusValues results_of(const Injection& injection) const;
+  BusValues powers_of(const Injection& injection) const;
+  double held_voltage(int node) const;
 
   std::unique_ptr<Method> method_;
   LoadFlowOptions options_;
   Equations equations_;
-  std::vector<Complex> no_load_;       ///< voltage of each node without load, per unit of `Ubase`
-  std::vector<Injection> injections_;  ///< node by node
-  std::vector<int> starts_;            ///< where those of each node begin
-  std::vector<const Injection*> leader_;  ///< which one balances the powers of its node, if any
-  std::set<int> regulated_;               ///< nodes whose injections may change
-  std::vector<Complex> solution_;         ///< voltages of the last run that found any
-  std::vector<double> rounding_;          ///< mismatch of each node that rounding may cause
+  std::vector<Load> loads_;
+  std::deque<Injection> injections_;
+  std::map<int, Place> places_;    ///< by node
+  std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
+  std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
+  bool solved_ = false;            ///< by the last run
   int corrections_ = 0;
   std::string failure_;
 };

@@ -13,7 +13,7 @@ namespace {
 class NewtonRaphson : public Method {
  public:
   void analyse(const Equations& equations) override {
-    jacobian_.resize(equations.Y.rows.size());
+    jacobian_.reserve(equations.Y.rows.size());
     solver_.emplace(equations.Y);
   }
 
@@ -42,20 +42,20 @@ class NewtonRaphson : public Method {
   // Sii) and Si + Sii by its own.
   void fill_jacobian(const Equations& equations) {
     const SparseMatrix<Complex>& Y = equations.Y;
+    jacobian_.clear();
     for (int column = 0; column < Y.size(); ++column) {
+      const Complex v = equations.voltage[column];
       for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
         const int row = Y.rows[k];
-        const Complex S =
-            equations.voltage[row] * std::conj(Y.values[k] * equations.voltage[column]);
-        jacobian_[k] = {S.imag(), S.real(), -S.real(), S.imag()};
-        if (row != column) hold(jacobian_[k], equations.kind[row], 0);
+        const Complex S = times(equations.voltage[row], std::conj(times(Y.values[k], v)));
+        Block block = {S.imag(), S.real(), -S.real(), S.imag()};
+        if (row == column) {
+          const double P = equations.power[row].real(), Q = equations.power[row].imag();
+          block = {block[0] - Q, block[1] + P, block[2] + P, block[3] + Q};
+        }
+        hold(block, equations.kind[row], row == column ? 1 : 0);
+        jacobian_.push_back(block);
       }
-    }
-    for (int node = 0; node < Y.size(); ++node) {
-      Block& block = jacobian_[equations.diagonal[node]];
-      const Complex S = equations.power[node];
-      block = {block[0] - S.imag(), block[1] + S.real(), block[2] + S.real(), block[3] + S.imag()};
-      hold(block, equations.kind[node], 1);
     }
     for (const auto& [node, scheduled] : equations.following) {
       if (equations.kind[node] != BusKind::PQ) continue;
