@@ -25,8 +25,10 @@ ReactiveRange VarCompensator::limits(double v) const {
 double VarCompensator::droop() const {
   constexpr double least =
       1e-7;  // keeps devices that want different voltages of one bus computable
-  const double rating = qmax > 0 ? qmax : qind;
-  return std::max(slope, least) / std::clamp(rating, 1e-9, 1e9);
+  const auto per_Mvar = [](double drop, double rating) {
+    return drop / std::clamp(rating, 1e-9, 1e9);
+  };
+  return std::max(per_Mvar(slope, qmax > 0 ? qmax : qind), per_Mvar(least, std::max(qmax, qind)));
 }
 
 PowerLaw VarCompensator::output() const {
