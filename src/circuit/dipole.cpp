@@ -59,10 +59,6 @@ bool Dipole::isCurrentSource() const {
   return kind_ == Kind::DCcurrentSource || kind_ == Kind::ACcurrentSource;
 }
 
-bool Dipole::isBus() const { return kind_ == Kind::PQbus || holdsVoltage(); }
-
-bool Dipole::holdsVoltage() const { return kind_ == Kind::PVbus || kind_ == Kind::SlackBus; }
-
 double Dipole::omega() const { return 2 * std::numbers::pi * network.f; }
 
 Complex Dipole::Z() const {

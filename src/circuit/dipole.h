@@ -123,9 +123,9 @@ class Dipole : public BusValues {
   bool isVoltageSource() const;
   bool isCurrentSource() const;
   bool isActive() const { return E_ != 0 || J_ != 0; }
-  bool isBus() const;
+  bool isBus() const { return kind_ == Kind::PQbus || holdsVoltage(); }
   /// A generator or the slack: a bus that keeps its magnitude.
-  bool holdsVoltage() const;
+  bool holdsVoltage() const { return kind_ == Kind::PVbus || kind_ == Kind::SlackBus; }
 
   double omega() const;  ///< of the network, rad/s
   Complex Z() const;     ///< at the network's frequency; exactly Z_OPEN for every open element

@@ -26,6 +26,7 @@ void LoadFlow::read_buses() {
   loads_.reserve(network.networkComponents.size());
   equations_.scheduled.resize(network.numNodes);
   for (Dipole* dipole : network.networkComponents) {
+    has_transformers_ = has_transformers_ || dipole_ratio(*dipole) != 1.0;
     const auto node = dipole->getBusIndex();
     if (!node) continue;
     if (dipole->holdsVoltage() || !dipole->extra.empty()) {
@@ -56,8 +57,8 @@ void LoadFlow::find_no_load_voltages() {
     no_load_.resize(network.numNodes);
   } else {
     const Dipole& dipole = *slack->dipole;
-    no_load_ =
-        no_load_voltages(network, slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
+    no_load_ = no_load_voltages(network, has_transformers_, slack->node,
+                                std::polar(dipole.V / network.Ubase, dipole.phase));
   }
   const auto is_reached = [this](const auto& dipole) { return no_load_[dipole.node] != 0.0; };
   equations_.joined_to_slack =

@@ -1,6 +1,5 @@
 #include "loadflow/no_load.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 namespace {
@@ -8,9 +7,8 @@ namespace {
 /// The transformers of a network, by the nodes between which they stand.
 class Transformers {
  public:
-  explicit Transformers(const Network& network) : nodes_(network.numNodes) {
-    const auto transforms = [](const Dipole* dipole) { return dipole_ratio(*dipole) != 1.0; };
-    if (std::ranges::none_of(network.networkComponents, transforms)) return;
+  Transformers(const Network& network, bool any) : nodes_(network.numNodes) {
+    if (!any) return;
     for (const Branch& branch : network.branches) {
       const Complex ratio = branch.equivalent().ratio;
       if (ratio == 1.0 || !branch.nodeOut) continue;
@@ -36,8 +34,9 @@ class Transformers {
 }  // namespace
 
 // Walks from that node over everything that conducts.
-std::vector<Complex> no_load_voltages(const Network& network, int node, Complex voltage) {
-  const Transformers transformers(network);
+std::vector<Complex> no_load_voltages(const Network& network, bool has_transformers, int node,
+                                      Complex voltage) {
+  const Transformers transformers(network, has_transformers);
   const SparseMatrix<Complex>& Y = network.admittanceMatrix;
   std::vector<Complex> voltages(network.numNodes);
   std::vector<int> reached = {node};

@@ -4,6 +4,8 @@
 
 #include "circuit/network.h"
 
-/// Voltages of a network without load, given that of one node, whose unit they have. Every
-/// transformer counts with its whole ratio. Nodes that nothing joins to that one have 0.
-std::vector<Complex> no_load_voltages(const Network& network, int node, Complex voltage);
+/// Voltages of a network without load, given that of one node, whose unit they have. Nodes that
+/// nothing joins to that one have 0. Where there are transformers, they count with their whole
+/// ratios.
+std::vector<Complex> no_load_voltages(const Network& network, bool has_transformers, int node,
+                                      Complex voltage);
