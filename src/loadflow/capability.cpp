@@ -86,7 +86,7 @@ void report(const Capability& generator) {
   const double apparent_power = std::hypot(solved.Pgen, solved.Qgen);
   constexpr double tolerance = 1e-6;  // MW and Mvar
   if (generator.limit != 0) {
-    const double vset = d.V != 0 ? d.V / d.network.Ubase : 1;
+    const double vset = d.V > 0 ? d.V / d.network.Ubase : 1;
     warnings.push_back(
         texts::format("%s : réactif en butée %s (%s Mvar) : tension %s pu au lieu de %s pu",
                       {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen),

@@ -43,7 +43,7 @@ Injection& LoadFlow::add_injection(Dipole& dipole, int node) {
   injection.generated = {dipole.Pgen, dipole.Qgen};
   injection.consumed = {dipole.Pload, dipole.Qload};
   if (dipole.kind() == Kind::PVbus) {
-    injection.V = dipole.V != 0 ? dipole.V : network.Ubase;  // the rated voltage
+    injection.V = dipole.V > 0 ? dipole.V : network.Ubase;  // the rated voltage
   }
   places_[node].injections.push_back(&injection);
   return injection;

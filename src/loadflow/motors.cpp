@@ -47,20 +47,22 @@ bool follow(Machine& machine, Injection& injection, double v) {
 bool solve_load_flow(std::vector<Machine>& machines, LoadFlow& flow,
                      const std::function<bool()>& inner) {
   constexpr int max_runs = 40;
-  std::vector<Injection*> injections;
-  for (const Machine& machine : machines) injections.push_back(flow.regulated(machine.d));
+  std::vector<std::pair<Machine*, Injection*>> connected;
+  for (Machine& machine : machines) {
+    if (Injection* injection = flow.regulated(machine.d))
+      connected.push_back({&machine, injection});
+  }
   bool settled = false;
   for (int run = 0; run < max_runs && !settled; ++run) {
-    for (std::size_t k = 0; k < machines.size(); ++k) {
-      injections[k]->consumed = 0;
-      injections[k]->following = tangent(machines[k], flow.voltage(injections[k]->node));
+    for (const auto& [machine, injection] : connected) {
+      injection->consumed = 0;
+      injection->following = tangent(*machine, flow.voltage(injection->node));
     }
     if (!inner()) return false;
     settled = true;
-    for (std::size_t k = 0; k < machines.size(); ++k) {
-      const double v = flow.voltage(injections[k]->node);
-      machines[k].settled = follow(machines[k], *injections[k], v);
-      settled = settled && machines[k].settled;
+    for (const auto& [machine, injection] : connected) {
+      machine->settled = follow(*machine, *injection, flow.voltage(injection->node));
+      settled = settled && machine->settled;
     }
   }
   return true;

@@ -56,4 +56,27 @@ TEST(Regulation, TheSameAgain) {
   }
 }
 
+// With both terminals on the neutral nothing regulates anything.
+TEST(Regulation, EquipmentWithoutANode) {
+  const std::pair<const char*, OrderedMap<std::string, Value>> equipment[] = {
+      {"PQbus", {{"derType", "motor"}, {"imSn", 1}}},
+      {"PQbus", {{"derType", "capbank"}, {"capMode", "auto"}}},
+      {"PVbus", {{"derType", "svc"}}},
+      {"PVbus", {{"qlimMode", "fixed"}, {"Qmax", 1}}},
+      {"PVbus", {{"derType", "dfig"}, {"dfSn", 1}}},
+      {"Impedance", {{"tapMode", "auto"}}},
+  };
+  for (const auto& [type, data] : equipment) {
+    SCOPED_TRACE(type + data.begin()->first);
+    Grid grid;
+    Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.networkNeutralPortId = slack.portOut.Id = 2;
+    Dipole& dipole = grid.on(0, grid.add(type));
+    dipole.R = INF;
+    dipole.extra = data;
+    grid.regulate();
+    EXPECT_TRUE(*grid.converged);
+  }
+}
+
 }  // namespace
