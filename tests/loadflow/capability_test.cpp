@@ -140,20 +140,17 @@ TEST(Capability, NoneEndsAtALimitThatItsVoltageContradicts) {
   }
 }
 
-// 5 per unit of load at the end of a line that carries them only while a generator helps. Were both
-// generators held at once, there would be no solution.
-TEST(Capability, HoldsOnlyTheWorstWhereTheNetworkCannotDoWithoutAll) {
-  Grid grid;
-  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
-  grid.line(1, 2, {0, 0.1});
-  grid.line(2, 3, {0, 0.1});
-  Dipole& near = grid.on(2, generator(grid, "A", 1, {{"qlimMode", "fixed"}, {"Qmax", 40}}));
-  Dipole& far = grid.on(3, generator(grid, "B", 1, {{"qlimMode", "fixed"}, {"Qmax", 100}}));
-  grid.on(3, kinds::PQbus(grid, {.Pload = 200, .Qload = 60}));
+// A pushes 1200 Mvar into B, which is to hold less. Held both at their limits, B would absorb 1000
+// Mvar through a line that carries 250.
+TEST_F(GeneratorBehindAReactance, HoldsOnlyTheWorstWhereAllAtOnceLeaveNoSolution) {
+  grid.line(2, 3, {0, 0.01});
+  Dipole& a = grid.on(3, generator(grid, "A", 1.1, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
+  Dipole& b = grid.on(2, generator(grid, "B", 0.98, {{"qlimMode", "fixed"}, {"Qmin", -1000}}));
   grid.regulate();
-  EXPECT_TRUE(*grid.converged) << grid.errorMessage;
-  EXPECT_LE(near.solved->Qgen, 40 + 1e-5);
-  EXPECT_LE(far.solved->Qgen, 100 + 1e-5);
+  ASSERT_TRUE(*grid.converged) << grid.errorMessage;
+  EXPECT_EQ(tag(a, "gen-limit"), 1);
+  EXPECT_EQ(tag(b, "gen-limit"), 0);
+  EXPECT_NEAR(b.solved->V, 9.8, 1e-9);
 }
 
 // Its limits move in steps with the voltage, so that following them need not come to rest.
