@@ -21,8 +21,8 @@ struct LimitedRegulator {
   double excess() const;
 };
 
-/// Runs load flows until each regulator stands where it belongs. `run` computes the present limits
-/// and reads the results; it returns false when there are none, which ends the regulation unless
-/// fewer regulators at their limits help. False when no run succeeded in the end.
+/// Runs load flows until each regulator stands where it belongs. `run` computes the present state
+/// and reads the results; it returns false when there is no solution. Then fewer regulators change
+/// over at a time; the result is false when that does not help either.
 bool keep_limits(const std::vector<LimitedRegulator*>& regulators,
                  const std::function<bool()>& run);

@@ -23,8 +23,8 @@ ReactiveRange VarCompensator::limits(double v) const {
 }
 
 double VarCompensator::droop() const {
-  constexpr double least =
-      1e-7;  // keeps devices that want different voltages of one bus computable
+  // Without any slope, devices that want different voltages of one bus could not be computed.
+  constexpr double least = 1e-7;
   const auto per_Mvar = [](double drop, double rating) {
     return drop / std::clamp(rating, 1e-9, 1e9);
   };
