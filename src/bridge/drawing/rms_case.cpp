@@ -154,3 +154,27 @@ RMSCase build_rms(Network& network, const Request& request) {
           std::move(parallel),
           {std::move(rms), std::move(devices)}};
 }
+
+void write_curves(const RMSCase& rms, const der::rms::Recording& recording) {
+  for (Dipole* dipole : rms.topo.bus_dipoles) {
+    const int node = *dipole->getBusIndex();
+    const Series kv = scaled(recording.V[bus_of(node)], rms.topo.kv[node]);
+    dipole->U = 1000 * kv.back();
+    dipole->out_tags = {{"Vt", kv}};
+  }
+  const der::rms::Devices& devices = rms.sim.devices;
+  for (int place = 0; place < devices.size(); ++place) {
+    const der::rms::DeviceRecord& record = recording.devices[place];
+    const double s_mva = devices.visit(place, [](const auto& device) { return device.s_mva; });
+    auto& tags = rms.devs[place]->out_tags;
+    tags["Pt"] = scaled(*record.find("P"), s_mva);
+    tags["Qt"] = scaled(*record.find("Q"), s_mva);
+    tags["It"] = scaled(*record.find("I"), rms.rated_current(place));
+    if (const Series* f = record.find("f")) tags["ft"] = scaled(*f, rms.sim.net.f);
+    const bool has_battery = devices.visit(place, [](const auto& device) {
+      if constexpr (requires { device.battery; }) return device.battery.has_value();
+      return false;
+    });
+    if (has_battery) tags["socT"] = *record.find("soc");
+  }
+}

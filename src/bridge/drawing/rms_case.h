@@ -34,3 +34,7 @@ inline int bus_of(int node) { return node - 1; }
 /// Every bus dipole that is a generator, a compensator or an induction machine becomes a device. Of
 /// the request it reads `dyn-sbase`. Throws a BridgeError for a network that cannot be simulated.
 RMSCase build_rms(Network& network, const Request& request);
+
+/// Puts the curves of a simulation on the dipoles: the voltage of each bus, and what each device
+/// did.
+void write_curves(const RMSCase& rms, const der::rms::Recording& recording);

@@ -19,6 +19,7 @@ namespace {
 
 using namespace ami;
 using answer_format::append_line;
+using answer_format::append_named;
 using answer_format::esc;
 using answer_format::fmt;
 using answer_format::list;
@@ -214,8 +215,8 @@ std::string suspect_line(const Study& study, std::size_t k) {
        word(study.detection.abnormal[customer.station]), word(customer.steals)});
 }
 
-void append_series(std::string& section, const char* name, const Series& values) {
-  section += texts::format("<series name=\"%s\">%s</series>\n", {esc(name), list(values)});
+void append_series(std::string& section, std::string_view name, const Series& values) {
+  append_named(section, "series", name, list(values));
 }
 
 void append_powers(std::string& section, const Study& study) {
@@ -250,7 +251,7 @@ std::string section_of(const Study& study) {
   for (std::size_t k = 0; k < study.stations.size(); ++k) section += zone_line(study, k);
   for (const std::size_t k : study.detection.most_suspect) section += suspect_line(study, k);
   for (const auto& [name, value] : indicators(study)) {
-    section += texts::format("<kpi name=\"%s\">%s</kpi>\n", {esc(name), fmt(*value.number())});
+    append_named(section, "kpi", name, fmt(*value.number()));
   }
   append_powers(section, study);
   return section += "</ami>\n";

@@ -217,31 +217,6 @@ std::string section_of(const Bench& bench, const Codes& codes, const Tests& test
   return section += "</microgridTest>\n";
 }
 
-// The curves of a simulation on the dipoles, as a dynamic study shows them.
-void write_curves(const Bench& bench, const der::rms::Recording& recording) {
-  for (Dipole* dipole : bench.rms.topo.bus_dipoles) {
-    const int node = *dipole->getBusIndex();
-    const Series kv = scaled(recording.V[bus_of(node)], bench.rms.topo.kv[node]);
-    dipole->U = 1000 * kv.back();
-    dipole->out_tags = {{"Vt", kv}};
-  }
-  const der::rms::Devices& devices = bench.rms.sim.devices;
-  for (int place = 0; place < devices.size(); ++place) {
-    const der::rms::DeviceRecord& record = recording.devices[place];
-    const double s_mva = devices.visit(place, [](const auto& device) { return device.s_mva; });
-    auto& tags = bench.rms.devs[place]->out_tags;
-    tags["Pt"] = scaled(*record.find("P"), s_mva);
-    tags["Qt"] = scaled(*record.find("Q"), s_mva);
-    tags["It"] = scaled(*record.find("I"), bench.rms.rated_current(place));
-    if (const Series* f = record.find("f")) tags["ft"] = scaled(*f, bench.rms.sim.net.f);
-    const bool has_battery = devices.visit(place, [](const auto& device) {
-      if constexpr (requires { device.battery; }) return device.battery.has_value();
-      return false;
-    });
-    if (has_battery) tags["socT"] = *record.find("soc");
-  }
-}
-
 }  // namespace
 
 std::string solve_microgrid_test(Network& network, const Request& request) {
@@ -255,7 +230,7 @@ std::string solve_microgrid_test(Network& network, const Request& request) {
   const Tests tests(bench, request, limits, simulation, codes);
   const std::string section = section_of(bench, codes, tests);
   const TestOutcome* unplanned = tests.find("T1");
-  if (unplanned && unplanned->recording) write_curves(bench, *unplanned->recording);
+  if (unplanned && unplanned->recording) write_curves(bench.rms, *unplanned->recording);
   if (bench.p_pcc < 0 && bench.forming.empty()) {
     network.warnings.push_back(
         "îlot sans source formant le réseau : la fréquence n'est pas tenue après l'îlotage");

@@ -81,32 +81,17 @@ std::string section_of(const RMSCase& rms, const Recording& recording, double t_
   return section += "</dynamics>\n";
 }
 
-bool has_battery(const der::rms::Devices& devices, int place) {
-  return devices.visit(place, [](const auto& device) {
-    if constexpr (requires { device.battery; }) return device.battery.has_value();
-    return false;
-  });
-}
-
-// What a device did, on the dipole that stands for it.
+// What only this study shows of a device, on the dipole that stands for it.
 void write_device(const RMSCase& rms, const Recording& recording, int place) {
   Dipole& dipole = *rms.devs[place];
   const DeviceRecord& record = recording.devices[place];
-  const der::rms::Devices& devices = rms.sim.devices;
-  const double s_mva = devices.visit(place, [](const auto& device) { return device.s_mva; });
-  const Series amperes = scaled(*record.find("I"), rms.rated_current(place));
   auto& tags = dipole.out_tags;
-  tags["Pt"] = scaled(*record.find("P"), s_mva);
-  tags["Qt"] = scaled(*record.find("Q"), s_mva);
-  tags["It"] = amperes;
-  dipole.I = amperes.back();
-  if (const Series* f = record.find("f")) tags["ft"] = scaled(*f, rms.sim.net.f);
-  if (has_battery(devices, place)) tags["socT"] = *record.find("soc");
+  dipole.I = record.find("I")->back() * rms.rated_current(place);
   if (const Series* efd = record.find("efd")) {
     tags["efdT"] = *efd;
     tags["deltaT"] = scaled(*record.find("delta"), 180 / std::numbers::pi);
   }
-  if (const auto* motor = devices.get_if<InductionMachine>(place)) {
+  if (const auto* motor = rms.sim.devices.get_if<InductionMachine>(place)) {
     const double slip = record.find("slip")->back();
     tags["speedT"] = *record.find("speed");
     tags["TeT"] = *record.find("Te");
@@ -118,18 +103,6 @@ void write_device(const RMSCase& rms, const Recording& recording, int place) {
           "maximal)",
           {motor->name, numbers::fixed(slip, 3), numbers::fixed(motor->circuit.s_tmax(), 3)}));
     }
-  }
-}
-
-void write_results(const RMSCase& rms, const Recording& recording) {
-  for (Dipole* dipole : rms.topo.bus_dipoles) {
-    const int node = *dipole->getBusIndex();
-    const Series kv = scaled(recording.V[bus_of(node)], rms.topo.kv[node]);
-    dipole->U = 1000 * kv.back();
-    dipole->out_tags = {{"Vt", kv}};
-  }
-  for (int place = 0; place < rms.sim.devices.size(); ++place) {
-    write_device(rms, recording, place);
   }
 }
 
@@ -145,7 +118,8 @@ std::string solve_dynamics(Network& network, const Request& request) {
 
   const Recording recording = rms.sim.run(options);
   const std::string section = section_of(rms, recording, first_time(options.events));
-  write_results(rms, recording);
+  write_curves(rms, recording);
+  for (int place = 0; place < rms.sim.devices.size(); ++place) write_device(rms, recording, place);
   taps.write_results(recording);
   return section;
 }
