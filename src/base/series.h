@@ -1,5 +1,6 @@
 #pragma once
 
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,10 @@
 
 /// One value for each step of a study.
 using Series = std::vector<double>;
+
+inline double sum(const Series& series) {
+  return std::accumulate(series.begin(), series.end(), 0.0);
+}
 
 inline Series scaled(Series series, double factor) {
   for (double& value : series) value *= factor;

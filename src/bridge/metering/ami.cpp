@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <unordered_map>
 
+#include "base/series.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
 #include "bridge/drawing/feeder.h"
@@ -23,8 +23,6 @@ using answer_format::append_named;
 using answer_format::esc;
 using answer_format::fmt;
 using answer_format::list;
-
-double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
 
 const char* word(bool truth) { return truth ? "true" : "false"; }
 

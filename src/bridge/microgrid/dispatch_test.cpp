@@ -1,7 +1,6 @@
 #include "bridge/microgrid/dispatch_test.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/deadline.h"
 #include "base/error.h"
@@ -93,7 +92,7 @@ TestOutcome run_dispatch_test(const Bench& bench, const Request& request, const 
     island.reserve_load_frac = strict::number(request, "reserve", 0.1);
     island.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);
     const Series& load = island.demand.load;
-    const double energy = std::accumulate(load.begin(), load.end(), 0.0) * island.dt_h;
+    const double energy = sum(load) * island.dt_h;
     report(solve_both(on_grid, island), site.units, energy, limits, outcome);
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::refused) {

@@ -1,9 +1,9 @@
 #include "bridge/vpp/vpp.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/deadline.h"
+#include "base/series.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
 #include "bridge/drawing/profile.h"
@@ -25,7 +25,6 @@ using der::dispatch::Schedule;
 
 constexpr double kilo = 1000;
 
-double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
 double mean(const Series& series) { return sum(series) / static_cast<double>(series.size()); }
 
 // The plant behind the substation, without events.

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <numeric>
 
 #include "base/error.h"
+#include "base/series.h"
 #include "der/automation/ivvc_search.h"
 
 namespace der::ivvc {
@@ -33,8 +33,6 @@ struct Study {
   const IVVCParams& params;
   double dt_h;
 };
-
-double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
 
 /// One strategy on its way through the profile.
 class Run {

@@ -4,9 +4,7 @@
 
 namespace der::dispatch {
 
-double Totals::energy(const Series& power) const {
-  return std::accumulate(power.begin(), power.end(), 0.0) * problem.dt_h;
-}
+double Totals::energy(const Series& power) const { return sum(power) * problem.dt_h; }
 
 double Totals::value(const Series& power, const Series& price) const {
   return std::inner_product(power.begin(), power.end(), price.begin(), 0.0) * problem.dt_h;

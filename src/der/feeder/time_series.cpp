@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "base/error.h"
+#include "base/series.h"
 
 namespace der::loadflow3ph {
 namespace {
@@ -16,8 +16,6 @@ double largest_finite(const std::vector<double>& values) {
   }
   return largest;
 }
-
-double sum(const Series& series) { return std::accumulate(series.begin(), series.end(), 0.0); }
 
 void record_network(TimeSeries& series, const LoadFlowResult& result) {
   series.v_min.push_back(result.v_min().value);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
+#include "base/series.h"
 #include "base/texts.h"
 #include "der/opf/replay.h"
 #include "der/opf/schedule.h"
@@ -14,8 +14,6 @@ namespace {
 using milp::Solution;
 using opf::Indices;
 using opf::Programme;
-
-double sum(const Series& values) { return std::accumulate(values.begin(), values.end(), 0.0); }
 
 // From MW to kW, or likewise. What is below a milliwatt is rounding of the solver.
 double thousands(double value) { return std::round(value * 1e9) / 1e6; }

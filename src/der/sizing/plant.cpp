@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/error.h"
+#include "base/series.h"
 #include "der/sizing/finance.h"
 
 namespace der::sizing {
@@ -28,13 +29,6 @@ Days production(const Days& given, const Days& load, const char* entry) {
     for (double& value : day) value = value < 0 ? 0 : value;
   }
   return days;
-}
-
-double sum(const Series& values) { return std::accumulate(values.begin(), values.end(), 0.0); }
-
-Series scaled(Series values, double factor) {
-  for (double& value : values) value *= factor;
-  return values;
 }
 
 void append(Series& hours, const Series& day) { hours.insert(hours.end(), day.begin(), day.end()); }
