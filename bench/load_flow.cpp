@@ -1,7 +1,5 @@
 // Whole load flows of meshed and radial networks of growing size, beside what their linear systems
-// alone take: "times" is how often these fit into a run. It should stay below 2. The first run of
-// 100,000 radial buses takes 2.3 times as long, since it reads and writes more elements than the
-// caches hold.
+// alone take: "times" is how often these fit into a run. It should stay below 2.
 #include <benchmark/benchmark.h>
 
 #include <cmath>

@@ -29,8 +29,10 @@ void Network::stampAdmittances() {
   entries.reserve(numNodes + 4 * branches.size());
   // The whole diagonal, so that a shunt never changes the pattern.
   for (int node = 0; node < numNodes; ++node) entries.push_back({node, node, 0});
+  hasTransformers = false;
   for (const Branch& branch : branches) {
     const Equivalent equivalent = branch.equivalent();
+    hasTransformers |= equivalent.hasRatio;
     if (equivalent.open || equivalent.hasCurrentSource || equivalent.isIdeal() ||
         (branch.isSelfLoop() && !equivalent.hasRatio)) {
       continue;

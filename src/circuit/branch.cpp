@@ -69,7 +69,7 @@ Complex Branch::walk(Visit visit) const {
 }
 
 bool Branch::is_open() const {
-  if (!portOut) return true;
+  if (!nodeOut) return true;
   for (const Link& link : chain) {
     if (!link.dipole->isCurrentSource() && is_inf(link.dipole->Z())) return true;
   }
@@ -102,7 +102,7 @@ Equivalent Branch::equivalent() const {
     for (const Link& link : chain) add(link, 1);
   }
   if (result.open || result.hasCurrentSource) result.Zref = Z_OPEN;
-  if (result.hasCurrentSource && !portOut) result.Jeq = 0;
+  if (result.hasCurrentSource && !nodeOut) result.Jeq = 0;
   return result;
 }
 
@@ -140,7 +140,7 @@ Complex Branch::Zeq() const {
   return sum;
 }
 
-void Branch::updateDipoles(Complex Vin, std::optional<Complex> Vout) {
+void Branch::updateDipoles(Complex I, Complex Vin, std::optional<Complex> Vout) const {
   const Link* undetermined = nullptr;
   int undetermined_count = 0;
   Complex drop;              // of the known elements, seen from the start of the chain
@@ -169,7 +169,7 @@ void Branch::updateDipoles(Complex Vin, std::optional<Complex> Vout) {
   }
 }
 
-void Branch::updatePorts(Complex Vin, std::optional<Complex> Vout) {
+void Branch::updatePorts(Complex Vin, std::optional<Complex> Vout) const {
   int undetermined_count = 0;
   for (const Link& link : chain) {
     link.dipole->portIn.V = link.dipole->portOut.V = 0;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <optional>
-#include <vector>
+#include <span>
 
 #include "circuit/dipole.h"
 
@@ -46,13 +46,11 @@ class Branch {
                 ///< -1
   };
 
-  std::vector<Link> chain;
-  Port* portIn = nullptr;
-  Port* portOut = nullptr;  ///< null for a chain that ends nowhere
+  std::span<const Link> chain;  ///< held by the network that found the branch
   int nodeIn = 0;
-  std::optional<int> nodeOut;
+  std::optional<int> nodeOut;  ///< absent for a chain that ends nowhere
   int branchNumber = 0;
-  Complex I;  ///< A, leaves nodeIn into the branch
+  bool isBus = false;  ///< consists of one, which has results of its own
 
   bool isSelfLoop() const { return nodeOut == nodeIn; }
   Equivalent equivalent() const;
@@ -63,13 +61,14 @@ class Branch {
   double Ceq() const;
   Complex Zeq() const;
 
-  /// Gives every element its current and voltage from the branch current and the potentials of the
-  /// ends. An element whose voltage nothing determines gets 0.
-  void updateDipoles(Complex Vin, std::optional<Complex> Vout);
+  /// Gives every element its current and voltage from the current that leaves nodeIn into the
+  /// branch, in A, and the potentials of the ends. An element whose voltage nothing determines gets
+  /// 0.
+  void updateDipoles(Complex I, Complex Vin, std::optional<Complex> Vout) const;
 
   /// Gives the terminals inside the chain their potential; those that open elements cut off from
   /// both ends get 0. The elements must have their voltages.
-  void updatePorts(Complex Vin, std::optional<Complex> Vout);
+  void updatePorts(Complex Vin, std::optional<Complex> Vout) const;
 
  private:
   bool is_open() const;

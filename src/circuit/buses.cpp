@@ -31,14 +31,12 @@ std::optional<int> BusTable::slack() const {
 BusTable Network::busTable() const {
   BusTable table;
   std::vector<int> place(numNodes, -1);
-  for (Dipole* dipole : networkComponents) {
-    const auto node = dipole->getBusIndex();
-    if (!node) continue;
-    if (place[*node] < 0) {
-      place[*node] = static_cast<int>(table.buses.size());
-      table.buses.push_back({.node = *node, .main = dipole});
+  for (const auto& [dipole, node] : busDipoles) {
+    if (place[node] < 0) {
+      place[node] = static_cast<int>(table.buses.size());
+      table.buses.push_back({.node = node, .main = dipole});
     }
-    Bus& bus = table.buses[place[*node]];
+    Bus& bus = table.buses[place[node]];
     bus.dipoles.push_back(dipole);
     if (rank(*dipole) > rank(*bus.main)) bus.main = dipole;
   }

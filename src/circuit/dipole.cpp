@@ -8,8 +8,16 @@
 #include "circuit/network.h"
 
 Dipole::Dipole(Network& owner, int place, std::string type, std::optional<std::string> label)
-    : network(owner), number(place), name(std::move(label)), portIn(*this), portOut(*this) {
+    : network(owner), number(place), portIn(*this), portOut(*this), name(std::move(label)) {
   setType(std::move(type));
+}
+
+void Dipole::prefetch() const {
+  constexpr std::ptrdiff_t cache_line = 64;
+  const char* const end = reinterpret_cast<const char*>(&portIn);
+  for (auto at = reinterpret_cast<const char*>(this); at < end; at += cache_line) {
+    __builtin_prefetch(at, 1);
+  }
 }
 
 void Dipole::setType(std::string type) {

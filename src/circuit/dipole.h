@@ -77,15 +77,11 @@ class Dipole : public BusValues {
 
   Network& network;
   const int number;
-  std::int64_t Id = 0;
-  std::vector<std::int64_t> IdPorts;
-  std::optional<std::string> name;
-  Port portIn;
-  Port portOut;
 
-  // Source values
-  double f = 0;  ///< frequency of an AC source, Hz
+ private:
+  Kind kind_ = Kind::Other;  ///< follows type_
 
+ public:
   // Series impedance. The short circuit replaces it as a whole.
   double R = 0;             ///< ohm; infinite opens the element
   double Xs = 0;            ///< ohm, the same at every frequency
@@ -96,11 +92,25 @@ class Dipole : public BusValues {
   Complex I;                        ///< A, through the element from portIn to portOut
   Complex U;                        ///< V, of the portIn side against the portOut side
   std::optional<BusValues> solved;  ///< of a bus, whose own values stay as the request gives them
-  OrderedMap<std::string, Value> out_tags;
-  std::unique_ptr<FaultValues> sc;
 
   /// Request elements that are no property of a dipole: the equipment's data.
   OrderedMap<std::string, Value> extra;
+
+  Port portIn;
+  Port portOut;
+  std::int64_t Id = 0;
+  std::vector<std::int64_t> IdPorts;
+  std::optional<std::string> name;
+  double f = 0;  ///< frequency of an AC source, Hz
+
+  OrderedMap<std::string, Value> out_tags;  ///< results that only some elements have
+  std::unique_ptr<FaultValues> sc;
+
+  /// Has all that stands before the terminals brought into the caches. In a large network dipoles
+  /// lie scattered in memory, and a loop that asks for each one `ahead` steps before its turn need
+  /// not wait for it.
+  void prefetch() const;
+  static constexpr std::size_t ahead = 16;
 
   const std::string& type() const { return type_; }
   Kind kind() const { return kind_; }
@@ -166,5 +176,4 @@ class Dipole : public BusValues {
   double E_ = 0;
   double J_ = 0;
   std::string type_;
-  Kind kind_ = Kind::Other;
 };

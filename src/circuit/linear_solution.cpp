@@ -140,7 +140,7 @@ void NodalAnalysis::write_equations(const std::vector<MutualPair>& couplings) {
 
 void NodalAnalysis::add_branch(const Branch& branch) {
   const Equivalent& equivalent = equivalents_[branch.branchNumber];
-  if (!branch.portOut || (equivalent.open && !equivalent.hasCurrentSource)) return;
+  if (!branch.nodeOut || (equivalent.open && !equivalent.hasCurrentSource)) return;
   const int a = equations_.of_node(branch.nodeIn);
   const int c = equations_.of_node(*branch.nodeOut);
   const Complex ratio = equivalent.ratio;
@@ -188,14 +188,14 @@ void NodalAnalysis::write_results() {
     const int position = equations_.of_node(node);
     potentials[node] = position < 0 ? 0 : solution_[position];
   }
-  for (Branch& branch : network_.branches) {
+  for (const Branch& branch : network_.branches) {
     const Complex Vin = potentials[branch.nodeIn];
     const auto Vout = branch.nodeOut ? std::optional(potentials[*branch.nodeOut]) : std::nullopt;
     const Equivalent& equivalent = equivalents_[branch.branchNumber];
     const int current = currents_[branch.branchNumber];
     const bool is_unknown = current != by_potentials;
-    branch.I = is_unknown ? solution_[current] : equivalent.current(Vin, Vout.value_or(Vin));
-    branch.updateDipoles(Vin, Vout);
+    const Complex I = is_unknown ? solution_[current] : equivalent.current(Vin, Vout.value_or(Vin));
+    branch.updateDipoles(I, Vin, Vout);
     if (is_unknown && !equivalent.isIdeal()) mutual::add_induced_voltage(branch, Vin, *Vout);
     branch.updatePorts(Vin, Vout);
   }

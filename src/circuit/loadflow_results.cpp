@@ -23,7 +23,7 @@ BusValues balancing(const Bus& bus, double P, double Q) {
 }
 
 // Gives a plain line, as most branches are, its current and voltage. False for any other branch.
-bool write_line(Branch& branch, Complex Vin, std::optional<Complex> Vout) {
+bool write_line(const Branch& branch, Complex Vin, std::optional<Complex> Vout) {
   const auto [dipole, sense] = branch.chain.front();
   if (branch.chain.size() > 1 || !Vout || dipole->kind() != Kind::Impedance) return false;
   if (!dipole->extra.empty()) return false;  // it may transform
@@ -32,7 +32,6 @@ bool write_line(Branch& branch, Complex Vin, std::optional<Complex> Vout) {
   if (!(square > 0 && std::isfinite(square))) return false;
   dipole->U = sense > 0 ? Vin - *Vout : *Vout - Vin;
   dipole->I = times(dipole->U, std::conj(Z)) / square;
-  branch.I = sense > 0 ? dipole->I : -dipole->I;
   return true;
 }
 
@@ -40,14 +39,17 @@ bool write_line(Branch& branch, Complex Vin, std::optional<Complex> Vout) {
 
 void Network::setNodePotentials(std::vector<Complex> potentials) {
   nodePotentials = std::move(potentials);
-  for (Branch& branch : branches) {
-    if (branch.chain.front().dipole->isBus()) continue;  // it has results of its own
+  for (std::size_t k = 0; k < branches.size(); ++k) {
+    if (const std::size_t next = k + Dipole::ahead; next < branches.size()) {
+      if (!branches[next].isBus) branches[next].chain.front().dipole->prefetch();
+    }
+    const Branch& branch = branches[k];
+    if (branch.isBus) continue;
     const Complex Vin = nodePotentials[branch.nodeIn];
     const auto Vout =
         branch.nodeOut ? std::optional(nodePotentials[*branch.nodeOut]) : std::nullopt;
     if (!write_line(branch, Vin, Vout)) {
-      branch.I = branch.equivalent().current(Vin, Vout.value_or(Vin));
-      branch.updateDipoles(Vin, Vout);
+      branch.updateDipoles(branch.equivalent().current(Vin, Vout.value_or(Vin)), Vin, Vout);
     }
     for (const Branch::Link& link : branch.chain) link.dipole->U *= sqrt3;  // line to line
   }

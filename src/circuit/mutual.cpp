@@ -219,7 +219,7 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
   return kept;
 }
 
-void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout) {
+void add_induced_voltage(const Branch& branch, Complex Vin, Complex Vout) {
   const auto length = [](const Dipole& dipole) {
     if (!dipole.extra.contains("lineId")) return 0.0;
     const auto [start, end] = span(dipole);

@@ -30,7 +30,7 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
 
 /// Adds to the sections of a coupled branch the voltage that the other lines induce in them: what
 /// their own impedances leave of the voltage between the branch's ends, shared by length.
-void add_induced_voltage(Branch& branch, Complex Vin, Complex Vout);
+void add_induced_voltage(const Branch& branch, Complex Vin, Complex Vout);
 
 /// Fractions of the line's length, in ascending order, between which the section lies; the whole
 /// line when nothing readable says otherwise.

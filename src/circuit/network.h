@@ -85,6 +85,10 @@ class Network {
   /// and the return of each circuit apart from it.
   std::vector<int> grounds;
   std::vector<Branch> branches;
+  /// The sources, generators and loads of buses with their nodes, in the order in which they are
+  /// drawn.
+  std::vector<std::pair<Dipole*, int>> busDipoles;
+  bool hasTransformers = false;  ///< as the admittance matrix was filled
   void findNodes();
   void findBranches();
   /// The port with an Id, else the first that is drawn as joined to one with that Id: a request may
@@ -160,9 +164,10 @@ class Network {
   std::deque<Dipole> dipoles_;
   std::vector<Port*> junction_ports_;  ///< the ports of all junctions, one junction after the other
   std::vector<Junction> junctions_;
-  std::vector<int> node_junctions_;  ///< junction of each node
-  std::vector<Dipole*> isolated_;    ///< the dipoles that no branch holds
-  std::vector<int> stamp_places_;    ///< where each contribution stands in the admittance matrix
+  std::vector<int> node_junctions_;   ///< junction of each node
+  std::vector<Branch::Link> chains_;  ///< those of all branches, one after the other
+  std::vector<Dipole*> isolated_;     ///< the dipoles that no branch holds
+  std::vector<int> stamp_places_;     ///< where each contribution stands in the admittance matrix
 };
 
 /// Power that flows from each node into the network, per unit, with node 0 at zero potential.

@@ -173,21 +173,29 @@ void Network::number_nodes(std::optional<int> neutral) {
     }
   }
   numNodes = static_cast<int>(nodes.size());
+  busDipoles.clear();
+  for (Dipole* dipole : networkComponents) {
+    if (const auto node = dipole->getBusIndex()) busDipoles.emplace_back(dipole, *node);
+  }
 }
 
 void Network::findBranches() {
   branches.clear();
+  chains_.clear();
+  chains_.reserve(dipoles_.size());  // no dipole stands in two of them
   std::vector<char> visited(dipoles_.size(), false);
   for (int node = 0; node < numNodes; ++node) {
     for (Port* port : portsOfNode(node)) {
       if (visited[port->owner().number]) continue;
+      const std::size_t begin = chains_.size();
       Branch branch;
-      branch.portIn = port;
-      branch.portOut = follow(*port, visited, [&](Dipole& dipole, int sense) {
-        branch.chain.push_back({&dipole, sense});
+      const Port* end = follow(*port, visited, [this](Dipole& dipole, int sense) {
+        chains_.push_back({&dipole, sense});
       });
+      branch.chain = std::span(chains_).subspan(begin);
       branch.nodeIn = node;
-      if (branch.portOut) branch.nodeOut = branch.portOut->numNode;
+      branch.isBus = port->owner().isBus();
+      if (end) branch.nodeOut = end->numNode;
       branch.branchNumber = static_cast<int>(branches.size());
       branches.push_back(std::move(branch));
     }

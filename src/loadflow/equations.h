@@ -64,6 +64,7 @@ struct Equations {
   static Complex unit_phasor(double x) {
     if (!(std::abs(x) < 0.05)) return std::polar(1.0, x);
     const double x2 = x * x;
-    return {1 - x2 / 2 * (1 - x2 / 12 * (1 - x2 / 30)), x * (1 - x2 / 6 * (1 - x2 / 20))};
+    return {1 - x2 * (1.0 / 2 - x2 * (1.0 / 24 - x2 * (1.0 / 720))),
+            x * (1 - x2 * (1.0 / 6 - x2 * (1.0 / 120)))};
   }
 };

@@ -23,17 +23,14 @@ LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const LoadFlo
 }
 
 void LoadFlow::read_buses() {
-  loads_.reserve(network.networkComponents.size());
+  loads_.reserve(network.busDipoles.size());
   equations_.scheduled.resize(network.numNodes);
-  for (Dipole* dipole : network.networkComponents) {
-    has_transformers_ = has_transformers_ || dipole_ratio(*dipole) != 1.0;
-    const auto node = dipole->getBusIndex();
-    if (!node) continue;
+  for (const auto& [dipole, node] : network.busDipoles) {
     if (dipole->holdsVoltage() || !dipole->extra.empty()) {
-      add_injection(*dipole, *node);
+      add_injection(*dipole, node);
     } else {
-      loads_.push_back({dipole, *node});
-      equations_.scheduled[*node] += power_of(*dipole) / network.Sbase;
+      loads_.push_back({dipole, node});
+      equations_.scheduled[node] += power_of(*dipole) / network.Sbase;
     }
   }
 }
@@ -57,8 +54,8 @@ void LoadFlow::find_no_load_voltages() {
     no_load_.resize(network.numNodes);
   } else {
     const Dipole& dipole = *slack->dipole;
-    no_load_ = no_load_voltages(network, has_transformers_, slack->node,
-                                std::polar(dipole.V / network.Ubase, dipole.phase));
+    no_load_ =
+        no_load_voltages(network, slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
   }
   const auto is_reached = [this](const auto& dipole) { return no_load_[dipole.node] != 0.0; };
   equations_.joined_to_slack =
@@ -263,7 +260,10 @@ void LoadFlow::write_results() {
     values.phase = std::arg(voltage);
     dipole.setBusResults(values, voltage);
   };
-  for (const Load& load : loads_) write(*load.dipole, load.node, *load.dipole);
+  for (std::size_t k = 0; k < loads_.size(); ++k) {
+    if (k + Dipole::ahead < loads_.size()) loads_[k + Dipole::ahead].dipole->prefetch();
+    write(*loads_[k].dipole, loads_[k].node, *loads_[k].dipole);
+  }
   for (const Injection& injection : injections_) {
     write(*injection.dipole, injection.node, powers_of(injection));
   }

@@ -97,8 +97,7 @@ class LoadFlow {
   Equations equations_;
   std::vector<Load> loads_;
   std::deque<Injection> injections_;
-  std::map<int, Place> places_;  ///< by node
-  bool has_transformers_ = false;
+  std::map<int, Place> places_;    ///< by node
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
   std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
   bool solved_ = false;            ///< by the last run

@@ -13,7 +13,7 @@ namespace {
 class NewtonRaphson : public Method {
  public:
   void analyse(const Equations& equations) override {
-    jacobian_.reserve(equations.Y.rows.size());
+    jacobian_.resize(equations.Y.rows.size());
     solver_.emplace(equations.Y);
   }
 
@@ -42,7 +42,6 @@ class NewtonRaphson : public Method {
   // Sii) and Si + Sii by its own.
   void fill_jacobian(const Equations& equations) {
     const SparseMatrix<Complex>& Y = equations.Y;
-    jacobian_.clear();
     for (int column = 0; column < Y.size(); ++column) {
       const Complex v = equations.voltage[column];
       for (int k = Y.starts[column]; k < Y.starts[column + 1]; ++k) {
@@ -54,7 +53,7 @@ class NewtonRaphson : public Method {
           block = {block[0] - Q, block[1] + P, block[2] + P, block[3] + Q};
         }
         hold(block, equations.kind[row], row == column ? 1 : 0);
-        jacobian_.push_back(block);
+        jacobian_[k] = block;
       }
     }
     for (const auto& [node, scheduled] : equations.following) {

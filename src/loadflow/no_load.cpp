@@ -7,8 +7,8 @@ namespace {
 /// The transformers of a network, by the nodes between which they stand.
 class Transformers {
  public:
-  Transformers(const Network& network, bool any) : nodes_(network.numNodes) {
-    if (!any) return;
+  explicit Transformers(const Network& network) : nodes_(network.numNodes) {
+    if (!network.hasTransformers) return;
     for (const Branch& branch : network.branches) {
       const Complex ratio = branch.equivalent().ratio;
       if (ratio == 1.0 || !branch.nodeOut) continue;
@@ -34,12 +34,13 @@ class Transformers {
 }  // namespace
 
 // Walks from that node over everything that conducts.
-std::vector<Complex> no_load_voltages(const Network& network, bool has_transformers, int node,
-                                      Complex voltage) {
-  const Transformers transformers(network, has_transformers);
+std::vector<Complex> no_load_voltages(const Network& network, int node, Complex voltage) {
+  const Transformers transformers(network);
   const SparseMatrix<Complex>& Y = network.admittanceMatrix;
   std::vector<Complex> voltages(network.numNodes);
-  std::vector<int> reached = {node};
+  std::vector<int> reached;
+  reached.reserve(network.numNodes);
+  reached.push_back(node);
   voltages[node] = voltage;
   for (std::size_t k = 0; k < reached.size(); ++k) {
     const int from = reached[k];

@@ -9,13 +9,15 @@ constexpr double eps = 1e-12;
 
 /// A chain between two nodes, built by hand.
 struct Chain : Branch {
-  explicit Chain(std::vector<Link> links) {
-    chain = std::move(links);
-    portIn = &chain.front().dipole->portIn;
-    portOut = &chain.back().dipole->portOut;
+  explicit Chain(std::vector<Link> elements) : links(std::move(elements)) {
+    chain = links;
     nodeIn = 1;
     nodeOut = 2;
   }
+  Chain(const Chain&) = delete;
+  Chain& operator=(const Chain&) = delete;
+
+  const std::vector<Link> links;
 };
 
 Dipole& transformer(Network& network, double ratio, Complex Z) {
@@ -100,7 +102,7 @@ TEST(Branch, OpenIdealAndSeriesSums) {
   EXPECT_FALSE((Chain({{&wire, 1}, {&source, 1}}).equivalent().isIdeal()));
   EXPECT_FALSE((Chain({{&resistor, 1}, {&source, 1}}).equivalent().open));
   Chain dangling({{&wire, 1}});
-  dangling.portOut = nullptr;
+  dangling.nodeOut.reset();
   EXPECT_TRUE(dangling.equivalent().open);
 
   Dipole& c1 = kinds::Capacitor(network, 2e-6);
@@ -115,10 +117,10 @@ TEST(Branch, ElementsGetCurrentAndVoltage) {
   Dipole& two = kinds::Resistor(network, 2);
   Dipole& three = kinds::Resistor(network, 3);
   const auto solve = [](std::vector<Branch::Link> links, Complex Vin, Complex Vout) {
-    Chain chain(std::move(links));
-    chain.I = chain.equivalent().current(Vin, Vout);
-    chain.updateDipoles(Vin, Vout);
-    return chain.I;
+    const Chain chain(std::move(links));
+    const Complex I = chain.equivalent().current(Vin, Vout);
+    chain.updateDipoles(I, Vin, Vout);
+    return I;
   };
   EXPECT_EQ(solve({{&two, 1}, {&three, -1}}, 10, 0), 2.0);
   EXPECT_EQ(two.U, 4.0);
