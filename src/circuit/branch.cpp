@@ -1,5 +1,6 @@
 #include "circuit/branch.h"
 
+#include <algorithm>
 #include <numbers>
 
 #include "base/error.h"
@@ -74,6 +75,14 @@ bool Branch::is_open() const {
     if (!link.dipole->isCurrentSource() && is_inf(link.dipole->Z())) return true;
   }
   return false;
+}
+
+bool Branch::isContact() const {
+  return !isBus && !is_open() && std::ranges::all_of(chain, [](const Link& link) {
+    const Dipole& dipole = *link.dipole;
+    return dipole.kind() == Kind::Other &&
+           (dipole.type() == "Switch" || dipole.type() == "Amperemeter");
+  });
 }
 
 Equivalent Branch::equivalent() const {

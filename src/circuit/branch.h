@@ -52,6 +52,8 @@ class Branch {
   int branchNumber = 0;
   bool isBus = false;  ///< consists of one, which has results of its own
 
+  /// Consists of nothing but closed switches and ammeters.
+  bool isContact() const;
   bool isSelfLoop() const { return nodeOut == nodeIn; }
   Equivalent equivalent() const;
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <numbers>
+#include <set>
 
 #include "base/texts.h"
+#include "loadflow/neighbourhood.h"
 #include "loadflow/no_load.h"
 
 namespace {
@@ -17,6 +19,7 @@ Complex power_of(const BusValues& bus) { return {bus.Pgen - bus.Pload, bus.Qgen 
 LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const LoadFlowOptions& options)
     : network(drawn), method_(std::move(method)), options_(options) {
   read_buses();
+  find_busbars();
   find_no_load_voltages();
   set_up_equations();
   method_->analyse(equations_);
@@ -32,6 +35,23 @@ void LoadFlow::read_buses() {
       loads_.push_back({dipole, node});
       equations_.scheduled[node] += power_of(*dipole) / network.Sbase;
     }
+  }
+}
+
+// Finds the busbars on which several nodes have a generator or the slack.
+void LoadFlow::find_busbars() {
+  std::set<int> held;
+  for (const Injection& injection : injections_) {
+    if (injection.dipole->holdsVoltage()) held.insert(injection.node);
+  }
+  if (held.size() < 2) return;
+  busbars_ = busbars(network);
+  std::map<int, std::vector<int>> together;
+  for (const int node : held) together[busbar(node)].push_back(node);
+  for (const auto& [busbar, nodes] : together) {
+    if (nodes.size() < 2) continue;
+    shared_busbars_.push_back(nodes);
+    for (const int node : nodes) places_[node].regulated = true;
   }
 }
 
@@ -114,16 +134,49 @@ void LoadFlow::schedule(int node, Place& place) {
   if (sum.follows_voltage()) equations_.following.push_back({node, sum});
 }
 
+// Only one can hold the voltage of a busbar: the slack, or else the generator drawn first. The
+// others give what they are asked to give.
+void LoadFlow::leave_one_leader(const std::vector<int>& nodes) {
+  const auto rank = [this](int node) {
+    const Injection* own = leader(node);
+    return own ? std::pair(equations_.kind[node], -own->dipole->number) : std::pair(BusKind::PQ, 0);
+  };
+  const int first = *std::ranges::max_element(nodes, {}, rank);
+  for (const int node : nodes) {
+    if (node == first || !leader(node)) continue;
+    places_[node].leader = nullptr;
+    equations_.kind[node] = BusKind::PQ;
+  }
+}
+
+// Puts each generator at the voltage that it is to hold, and the nodes near it along. If only its
+// own did, a closed switch or a short cable would carry a current beyond all measure, from which a
+// method may find a state in which no network can be.
+void LoadFlow::set_held_voltages() {
+  std::vector<int> held;
+  std::vector<double> factor(network.numNodes, 1);
+  bool changed = false;
+  for (const auto& [node, place] : places_) {
+    if (!place.leader) continue;
+    held.push_back(node);
+    const double voltage = std::abs(no_load_[node] * equations_.voltage[node]);
+    factor[node] = held_voltage(node) / network.Ubase / voltage;
+    changed = changed || std::abs(factor[node] - 1) > 1e-12;
+  }
+  if (!changed) return;
+  follow_nearest(equations_.Y, held, factor);
+  for (int node = 1; node < network.numNodes; ++node) equations_.voltage[node] *= factor[node];
+}
+
 // The voltages are those of the last solution, or without load.
 void LoadFlow::start() {
   equations_.following.clear();
   equations_.voltage.resize(network.numNodes, 1);
   for (auto& [node, place] : places_) {
     if (place.regulated) schedule(node, place);
-    if (equations_.kind[node] != BusKind::PV) continue;
-    Complex& voltage = equations_.voltage[node];
-    voltage *= *place.leader->V / network.Ubase / std::abs(no_load_[node] * voltage);
   }
+  for (const std::vector<int>& nodes : shared_busbars_) leave_one_leader(nodes);
+  set_held_voltages();
   equations_.pv_pq.clear();
   equations_.pq.clear();
   for (int node = 0; node < network.numNodes; ++node) {
@@ -276,9 +329,13 @@ void LoadFlow::write_results() {
 
 // Exactly as it is given; 0 for a bus that is cut off.
 double LoadFlow::held_voltage(int node) const {
+  const Injection* own = leader(node);
+  return own ? own->V.value_or(own->dipole->V) : 0;
+}
+
+const Injection* LoadFlow::leader(int node) const {
   const auto place = places_.find(node);
-  const Injection* leader = place == places_.end() ? nullptr : place->second.leader;
-  return leader ? leader->V.value_or(leader->dipole->V) : 0;
+  return place == places_.end() ? nullptr : place->second.leader;
 }
 
 BusValues LoadFlow::powers_of(const Injection& injection) const {

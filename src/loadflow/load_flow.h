@@ -52,6 +52,9 @@ class LoadFlow {
   /// stands on no node but the neutral.
   Injection* regulated(Dipole& dipole);
 
+  /// The node that stands for a busbar: this one and all that closed switches join to it.
+  int busbar(int node) const { return busbars_.empty() ? node : busbars_[node]; }
+
   /// What the slack, or a generator that holds the voltage of the node, gives beyond what it is
   /// said to generate, MVA.
   Complex balance(int node) const;
@@ -79,10 +82,13 @@ class LoadFlow {
   };
 
   void read_buses();
+  void find_busbars();
   Injection& add_injection(Dipole& dipole, int node);
   void find_no_load_voltages();
   void set_up_equations();
   void schedule(int node, Place& place);
+  void leave_one_leader(const std::vector<int>& nodes);
+  void set_held_voltages();
   void start();
   bool solve();
   bool fail(std::string message);
@@ -90,6 +96,7 @@ class LoadFlow {
   double rounding(int node) const;
   bool has_collapsed() const;
   BusValues powers_of(const Injection& injection) const;
+  const Injection* leader(int node) const;
   double held_voltage(int node) const;
 
   std::unique_ptr<Method> method_;
@@ -97,7 +104,9 @@ class LoadFlow {
   Equations equations_;
   std::vector<Load> loads_;
   std::deque<Injection> injections_;
-  std::map<int, Place> places_;    ///< by node
+  std::map<int, Place> places_;                   ///< by node
+  std::vector<int> busbars_;                      ///< empty where each generator has its own
+  std::vector<std::vector<int>> shared_busbars_;  ///< the nodes on which their generators stand
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
   std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
   bool solved_ = false;            ///< by the last run

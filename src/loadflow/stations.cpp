@@ -24,14 +24,14 @@ void limit_request(LoadFlow& flow, Capability& generator) {
 
 }  // namespace
 
-Station::Station(LoadFlow& flow, int node, const std::vector<Capability*>& generators)
-    : flow_(&flow), node_(node) {
+Station::Station(LoadFlow& flow, const std::vector<Capability*>& generators)
+    : flow_(&flow), node_(*generators.front()->d.getBusIndex()) {
   for (Capability* generator : generators) {
     Injection* injection = flow.regulated(generator->d);
     members_.push_back({generator, injection, injection->generated.imag()});
   }
   vset_ = *members_.front().injection->V;
-  see(flow.voltage(node));
+  see(flow.voltage(node_));
 }
 
 void Station::see(double v) {
@@ -85,9 +85,9 @@ bool Station::read(bool closing) {
   return settled;
 }
 
-void Station::share() {
+bool Station::share() {
   for (const Member& member : members_) member.generator->limit = limit;
-  if (limit != 0) return;
+  if (limit != 0) return false;
   // Each gives what the request asks for, the first the rest, as far as the limits let them.
   const double v = flow_->voltage(node_);
   double rest = q;
@@ -102,17 +102,20 @@ void Station::share() {
   };
   for (std::size_t k = 1; k < members_.size(); ++k) give(members_[k], members_[k].Qgen);
   for (const Member& member : members_) give(member, rest);
+  return std::ranges::any_of(
+      members_, [this](const Member& member) { return member.injection->node != node_; });
 }
 
 Generators::Generators(LoadFlow& flow) : flow_(flow) {
   for (Dipole* dipole : flow.network.networkComponents) {
     if (dipole->holdsVoltage() && !equipment::var_kind(*dipole)) generators_.emplace_back(*dipole);
   }
-  std::map<int, std::vector<Capability*>> by_node;
+  std::map<int, std::vector<Capability*>> by_busbar;
   for (Capability& generator : generators_) {
-    if (const auto node = generator.d.getBusIndex()) by_node[*node].push_back(&generator);
+    if (const auto node = generator.d.getBusIndex())
+      by_busbar[flow.busbar(*node)].push_back(&generator);
   }
-  for (const auto& [node, together] : by_node) {
+  for (const auto& [busbar, together] : by_busbar) {
     if (std::ranges::none_of(together, &Capability::has_limits)) continue;
     const bool beside_slack = std::ranges::any_of(together, [](const Capability* generator) {
       return generator->d.kind() == Kind::SlackBus;
@@ -120,7 +123,7 @@ Generators::Generators(LoadFlow& flow) : flow_(flow) {
     if (beside_slack) {
       for (Capability* generator : together) limit_request(flow, *generator);
     } else {
-      stations_.emplace_back(flow, node, together);
+      stations_.emplace_back(flow, together);
     }
   }
 }
@@ -147,7 +150,9 @@ bool Generators::run() {
 }
 
 void Generators::share() {
-  for (Station& station : stations_) station.share();
+  bool changed = false;
+  for (Station& station : stations_) changed |= station.share();
+  if (changed) flow_.run();
 }
 
 void Generators::report() {

@@ -8,20 +8,20 @@
 
 namespace capability {
 
-/// The generators that hold the voltage of one node together, some of them with limits. The first
+/// The generators that hold the voltage of one busbar together, some of them with limits. The first
 /// drawn says which voltage, and gives what the others are not asked to give; where it reaches its
 /// limit, the next helps.
 class Station : public LimitedRegulator {
  public:
-  Station(LoadFlow& flow, int node, const std::vector<Capability*>& generators);
+  Station(LoadFlow& flow, const std::vector<Capability*>& generators);
 
   /// Puts the generators into the load flow as the limit of the station requires.
   void configure();
   /// Reads the last load flow. False when the limits have moved away from the outputs that are held
   /// at them; with `closing`, only when the outputs exceed them.
   bool read(bool closing);
-  /// Shares the output among the generators.
-  void share();
+  /// Shares the output among the generators. True when it changes the currents of the busbar.
+  bool share();
 
  private:
   struct Member {
@@ -37,7 +37,7 @@ class Station : public LimitedRegulator {
   void see(double v);
 
   LoadFlow* flow_;
-  int node_;
+  int node_;         ///< of the generator drawn first
   double vset_ = 0;  ///< kV
   std::vector<Member> members_;
 };
@@ -50,7 +50,8 @@ class Generators {
   std::vector<LimitedRegulator*> regulators();
   /// One load flow in which those held at a limit follow it.
   bool run();
-  /// Shares the outputs of the last load flow; before the results are written.
+  /// Shares the outputs of the last load flow among the generators of each busbar; before the
+  /// results are written.
   void share();
   /// Writes and warns; after the results are written.
   void report();

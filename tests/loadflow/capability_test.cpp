@@ -111,6 +111,47 @@ TEST_F(GeneratorBehindAReactance, TwoOnOneBusHelpEachOther) {
   EXPECT_NEAR(first.solved->Qgen + second.solved->Qgen, 15, 1e-6);
 }
 
+// Each has a switch of its own, as in every power station. The answer is that of generators that
+// stand on the busbar themselves, and each switch carries what its generator gives.
+TEST(Capability, GeneratorsBehindSwitchesShareTheirBusbar) {
+  const Data limited = {{"qlimMode", "fixed"}, {"Qmax", 10}};
+  const Data ample = {{"qlimMode", "fixed"}, {"Qmax", 60}};
+  for (const bool at_the_slack : {false, true}) {
+    for (const Data& first : {Data(), limited, ample}) {
+      struct Result {
+        double V, Qa, Qb;
+      } results[2];
+      for (const bool switched : {false, true}) {
+        Grid grid;
+        grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+        grid.line(1, 2, {0.01, 0.1});
+        grid.on(2, kinds::PQbus(grid, {.Pload = 50, .Qload = 5}));
+        const int busbar = at_the_slack ? 1 : 2;
+        const auto connect = [&](int point, Dipole& g) {
+          g.Pgen = 10 * point;
+          g.Qgen = 2;
+          if (!switched) return static_cast<const Dipole*>(&grid.on(busbar, g));
+          grid.on(point, g);
+          Dipole& contact = grid.line(busbar, point, 1e-4);
+          contact.setType("Switch");
+          return static_cast<const Dipole*>(&contact);
+        };
+        Dipole& a = generator(grid, "A", 1.02, first);
+        Dipole& b = generator(grid, "B", 1.05, ample);
+        const Dipole* contact = connect(3, a);
+        connect(4, b);
+        grid.regulate();
+        ASSERT_TRUE(*grid.converged) << grid.errorMessage;
+        EXPECT_NEAR(std::abs(contact->I), std::abs(a.I), 1e-3);
+        results[switched] = {a.solved->V, a.solved->Qgen, b.solved->Qgen};
+      }
+      EXPECT_NEAR(results[0].V, results[1].V, 1e-3);
+      EXPECT_NEAR(results[0].Qa, results[1].Qa, 0.05);
+      EXPECT_NEAR(results[0].Qb, results[1].Qb, 0.05);
+    }
+  }
+}
+
 // Three on one feeder that want 0.98, 1.00 and 1.03. Switched together, each time on what the
 // others did before, they end at limits that their own voltages contradict.
 TEST(Capability, NoneEndsAtALimitThatItsVoltageContradicts) {

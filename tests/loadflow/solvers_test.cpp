@@ -264,6 +264,23 @@ TEST(Solvers, SmallNetworksAreAsExactAsLargeOnes) {
   }
 }
 
+// Its voltage differs from that of the slack, which a contact of 0.0001 takes for a current of 400
+// times the rated one. There are states in which it flows.
+TEST(Solvers, AGeneratorNearItsBusGivesNoMoreThanOnIt) {
+  for (const double V : {9.8, 10.2, 10.5}) {
+    double on_the_bus = 0;
+    for (const double R : {0.0, 1e-4, 1e-3, 1e-2}) {
+      TwoBuses grid;
+      Dipole& generator = grid.on(R == 0 ? 2 : 3, kinds::PVbus(grid, {.V = V, .Pgen = 30}));
+      if (R > 0) grid.line(2, 3, R);
+      grid.run(newton_raphson::method());
+      ASSERT_TRUE(grid.converged.value()) << grid.errorMessage;
+      if (R == 0) on_the_bus = generator.solved->Qgen;
+      EXPECT_NEAR(generator.solved->Qgen, on_the_bus, 1 + 1000 * R) << V << ", " << R;
+    }
+  }
+}
+
 // Near 0 V a bus takes no power from the short circuit that it is.
 TEST(Solvers, NoBusIsLeftAtZeroVolts) {
   TwoBuses grid;

@@ -20,10 +20,7 @@ using der::rms::RNetwork;
 // them.
 Complex admittance(const Branch& branch, double base_impedance) {
   const Complex y = branch.equivalent().Yeq() * base_impedance;
-  const bool is_contact = std::ranges::all_of(branch.chain, [](const Branch::Link& link) {
-    return link.dipole->type() == "Switch" || link.dipole->type() == "Amperemeter";
-  });
-  return is_contact ? y * std::polar(1.0, -1.5) : y;
+  return branch.isContact() ? y * std::polar(1.0, -1.5) : y;
 }
 
 // The taps of a transformer stand at its first end.
