@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/groups.h"
 #include "base/texts.h"
 #include "circuit/network.h"
 
@@ -41,6 +42,17 @@ BusTable Network::busTable() const {
     if (rank(*dipole) > rank(*bus.main)) bus.main = dipole;
   }
   return table;
+}
+
+std::vector<int> Network::busbars() const {
+  Groups groups(numNodes);
+  for (const Branch& branch : branches) {
+    if (branch.nodeIn == 0 || branch.nodeOut == 0 || !branch.isContact()) continue;
+    groups.join(branch.nodeIn, *branch.nodeOut);
+  }
+  std::vector<int> busbars(numNodes);
+  for (int node = 0; node < numNodes; ++node) busbars[node] = groups.of(node);
+  return busbars;
 }
 
 void Network::checkSlack() const {

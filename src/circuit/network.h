@@ -124,6 +124,8 @@ class Network {
 
   // Buses (buses.cpp)
   BusTable busTable() const;
+  /// For each node the one that stands for its busbar, which is all that closed switches join.
+  std::vector<int> busbars() const;
   /// Refuses a network that cannot be load-flowed.
   void checkLoadFlowNetwork() const;
   /// Refuses all but one node with a slack.

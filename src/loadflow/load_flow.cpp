@@ -45,7 +45,7 @@ void LoadFlow::find_busbars() {
     if (injection.dipole->holdsVoltage()) held.insert(injection.node);
   }
   if (held.size() < 2) return;
-  busbars_ = busbars(network);
+  busbars_ = network.busbars();
   std::map<int, std::vector<int>> together;
   for (const int node : held) together[busbar(node)].push_back(node);
   for (const auto& [busbar, nodes] : together) {

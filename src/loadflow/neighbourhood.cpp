@@ -3,19 +3,6 @@
 #include <functional>
 #include <queue>
 
-#include "base/groups.h"
-
-std::vector<int> busbars(const Network& network) {
-  Groups groups(network.numNodes);
-  for (const Branch& branch : network.branches) {
-    if (branch.nodeIn == 0 || branch.nodeOut == 0 || !branch.isContact()) continue;
-    groups.join(branch.nodeIn, *branch.nodeOut);
-  }
-  std::vector<int> busbars(network.numNodes);
-  for (int node = 0; node < network.numNodes; ++node) busbars[node] = groups.of(node);
-  return busbars;
-}
-
 // Dijkstra's shortest ways from all of them at once.
 void follow_nearest(const SparseMatrix<Complex>& Y, const std::vector<int>& held,
                     std::vector<double>& values) {

@@ -2,10 +2,8 @@
 
 #include <vector>
 
-#include "circuit/network.h"
-
-/// For each node the one that stands for its busbar, which is all that closed switches join.
-std::vector<int> busbars(const Network& network);
+#include "base/complex.h"
+#include "base/sparse.h"
 
 /// Gives every node the value of that node among `held` which is nearest to it by impedance. Nodes
 /// that nothing joins to any of them keep theirs.

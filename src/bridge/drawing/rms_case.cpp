@@ -1,6 +1,7 @@
 #include "bridge/drawing/rms_case.h"
 
 #include <algorithm>
+#include <map>
 #include <numbers>
 
 #include "bridge/drawing/devices.h"
@@ -91,6 +92,33 @@ Complex drawn_load(const Dipole& dipole) {
   return dipole.holdsVoltage() ? load : load - Complex(dipole.Pgen, dipole.Qgen);
 }
 
+// Generators that closed switches join to one busbar agree on its voltage: that of the last drawn,
+// as where they stand on one bus.
+void agree_on_voltages(const std::vector<Dipole*>& devs, Devices& devices) {
+  if (devs.empty()) return;
+  const std::vector<int> busbars = devs.front()->network.busbars();
+  struct Holder {
+    int number = -1;
+    double v_set = 1;
+  };
+  std::map<int, Holder> last;  // on each busbar
+  const auto for_each_holder = [&](auto visit) {
+    for (int place = 0; place < devices.size(); ++place) {
+      const Dipole& dipole = *devs[place];
+      devices.visit(place, [&](auto& device) {
+        if constexpr (requires { device.v_set; }) {
+          if (device.role() == der::rms::Role::PQ) return;
+          visit(dipole.number, device.v_set, last[busbars[*dipole.getBusIndex()]]);
+        }
+      });
+    }
+  };
+  for_each_holder([](int number, double v_set, Holder& latest) {
+    if (number > latest.number) latest = {number, v_set};
+  });
+  for_each_holder([](int, double& v_set, const Holder& latest) { v_set = latest.v_set; });
+}
+
 bool has_reference(const Devices& devices) {
   for (int place = 0; place < devices.size(); ++place) {
     const auto role = devices.visit(place, [](const auto& device) { return device.role(); });
@@ -138,6 +166,7 @@ RMSCase build_rms(Network& network, const Request& request) {
     const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
     if (add_device(devices, *dipole, site)) devs.push_back(dipole);
   }
+  agree_on_voltages(devs, devices);
   if (!has_reference(devices)) {
     throw BridgeError("aucune référence de tension pour la simulation");
   }

@@ -49,6 +49,23 @@ TEST(RMSCase, IsPerUnitOfItsBase) {
   EXPECT_EQ(one.rms.sim.devices.size(), 1);
 }
 
+// With voltages of their own, two machines with a switch each would drive thousands of amperes
+// through these.
+TEST(RMSCase, GeneratorsOnOneBusbarAgreeOnItsVoltage) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Impedance", element("R_X", "[0, 4]"), "1", "2");
+  drawing.add("Switch", "", "2", "3");
+  drawing.add("PVbus", data({{"V", "20.2"}, {"Sn", "5"}}), "3", "N");
+  drawing.add("PVbus", data({{"V", "20.4"}, {"Sn", "5"}}), "2", "N");
+  Drawn drawn(drawing);
+  const RMSCase rms = build_rms(drawn.network, drawn.request);
+  EXPECT_EQ(rms.sim.devices.get_if<Grid>(0)->v_set, 1);
+  for (const int machine : {1, 2}) {
+    EXPECT_NEAR(rms.sim.devices.get_if<SyncGen>(machine)->v_set, 1.02, 1e-12);
+  }
+}
+
 // 20 kV, a transformer to 0.4 kV of 0.016 ohm there: 1 per unit on 10 MVA.
 TEST(RMSCase, FollowsTheVoltageLevels) {
   for (const bool turned : {false, true}) {

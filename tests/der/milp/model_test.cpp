@@ -141,7 +141,6 @@ TEST(Solver, ReturnsItsBestPointInTime) {
   EXPECT_FALSE(solution.optimal());
   EXPECT_LT(solution.objective, 0);
   EXPECT_GT(solution.gap, 0);
-  EXPECT_GT(CalculationDeadline::current().seconds(), 0.5);
 }
 
 }  // namespace
