@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "base/nearest.h"
 #include "base/texts.h"
-#include "loadflow/neighbourhood.h"
 #include "loadflow/no_load.h"
 
 namespace {

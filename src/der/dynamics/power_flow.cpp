@@ -4,6 +4,7 @@
 
 #include "base/block_solver.h"
 #include "base/error.h"
+#include "base/nearest.h"
 #include "der/dynamics/delivery.h"
 
 namespace der::rms {
@@ -47,6 +48,7 @@ class PowerFlow {
     Hold hold = Hold::nothing;
     bool is_supplied = false;
     double V = 0;
+    double no_load = 0;  ///< its magnitude without load, if only one device held any
     double angle = 0;
     Complex phasor;
     Complex fixed;       ///< set powers of its devices less the load
@@ -66,6 +68,7 @@ class PowerFlow {
   void place(const Devices& devices);
   void find_start();
   void spread_from(int start);
+  void set_held_voltages();
   void find_powers();
   void finish_jacobian();
   double correct(BlockSolver& solver);
@@ -137,12 +140,13 @@ void PowerFlow::find_start() {
   for (const auto& motor : motors_) {
     if (!buses_[motor.bus].is_supplied) throw unsupplied(motor.bus);
   }
+  set_held_voltages();
 }
 
-// Every angle starts where it is without load, behind all transformers; so do the magnitudes that
-// no device holds.
+// Every angle starts where it is without load, behind all transformers.
 void PowerFlow::spread_from(int start) {
   buses_[start].is_supplied = true;
+  buses_[start].no_load = buses_[start].V;
   std::vector<int> reached = {start};
   for (std::size_t k = 0; k < reached.size(); ++k) {
     const int from = reached[k];
@@ -153,9 +157,25 @@ void PowerFlow::spread_from(int start) {
       const Complex ratio = forward ? 1.0 / line->tap : line->tap;
       buses_[to].is_supplied = true;
       buses_[to].angle = buses_[from].angle + std::arg(ratio);
-      if (buses_[to].hold == Hold::nothing) buses_[to].V = buses_[from].V * std::abs(ratio);
+      buses_[to].no_load = buses_[from].no_load * std::abs(ratio);
       reached.push_back(to);
     }
+  }
+}
+
+// The buses near a device start at the voltage that it holds. Beside another one, a closed switch
+// would carry a current from which there may be no way to the solution.
+void PowerFlow::set_held_voltages() {
+  std::vector<int> held;
+  std::vector<double> factor(buses_.size(), 1);
+  for (std::size_t k = 0; k < buses_.size(); ++k) {
+    if (!buses_[k].is_supplied || buses_[k].hold == Hold::nothing) continue;
+    held.push_back(static_cast<int>(k));
+    factor[k] = buses_[k].V / buses_[k].no_load;
+  }
+  follow_nearest(Y_, held, factor);
+  for (std::size_t k = 0; k < buses_.size(); ++k) {
+    if (buses_[k].hold == Hold::nothing) buses_[k].V = buses_[k].no_load * factor[k];
   }
 }
 

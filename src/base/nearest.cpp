@@ -1,4 +1,4 @@
-#include "loadflow/neighbourhood.h"
+#include "base/nearest.h"
 
 #include <functional>
 #include <queue>
@@ -22,7 +22,7 @@ void follow_nearest(const SparseMatrix<Complex>& Y, const std::vector<int>& held
     if (length > shortest[node]) continue;
     for (int k = Y.starts[node]; k < Y.starts[node + 1]; ++k) {
       const int next = Y.rows[k];
-      if (next == 0 || next == node) continue;
+      if (next == node) continue;
       if (reach(next, length + 1 / std::abs(Y.values[k]))) values[next] = values[node];
     }
   }
