@@ -29,6 +29,7 @@ RLine line_of(const Topology& topology, const SeriesElement& element, double sb)
   const auto base_impedance = [&](int node) { return topology.kv[node] * topology.kv[node] / sb; };
   RLine line{.i = bus_of(element.a), .j = bus_of(element.b)};
   line.name = topology.series_name(element);
+  line.is_contact = std::ranges::any_of(element.branches, &Branch::isContact);
   const Branch* tapped = topology.series_tap(element);
   if (!tapped) {
     Complex y;

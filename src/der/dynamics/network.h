@@ -20,7 +20,8 @@ struct RLine {
   double b = 0;  ///< charging susceptance; half of it stands at each end
   bool in_service = true;
   std::string name = {};
-  Complex tap = 1.0;  ///< ratio of an ideal transformer at end i
+  Complex tap = 1.0;        ///< ratio of an ideal transformer at end i
+  bool is_contact = false;  ///< a closed switch, which makes one busbar of its ends
 };
 
 /// The positive-sequence network of a dynamic simulation, per unit of its power base. Its buses are

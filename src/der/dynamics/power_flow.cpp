@@ -1,9 +1,11 @@
 #include "der/dynamics/power_flow.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/block_solver.h"
 #include "base/error.h"
+#include "base/groups.h"
 #include "base/nearest.h"
 #include "der/dynamics/delivery.h"
 
@@ -50,6 +52,8 @@ class PowerFlow {
     double V = 0;
     double no_load = 0;  ///< its magnitude without load, if only one device held any
     double angle = 0;
+    double sr = 0;      ///< rating of the devices that hold its voltage
+    double shared = 0;  ///< reactive power that they give to a busbar which another one leads
     Complex phasor;
     Complex fixed;       ///< set powers of its devices less the load
     Delivery delivered;  ///< the same with what depends on the voltage
@@ -57,6 +61,11 @@ class PowerFlow {
 
     Complex missing() const { return delivered.S - injected; }
     bool moves() const { return is_supplied && hold != Hold::phasor; }
+  };
+  /// Buses joined by closed switches, on which devices are to hold a voltage.
+  struct Busbar {
+    int leader;
+    std::vector<int> others;  ///< those that hold it no longer
   };
   template <class Model>
   struct Placed {
@@ -68,11 +77,13 @@ class PowerFlow {
   void place(const Devices& devices);
   void find_start();
   void spread_from(int start);
+  void find_busbars();
   void set_held_voltages();
   void find_powers();
   void finish_jacobian();
   double correct(BlockSolver& solver);
   bool follow_voltages();
+  bool share_busbars();
   OperatingPoint result() const;
 
   const RNetwork& net_;
@@ -81,6 +92,7 @@ class PowerFlow {
   std::vector<Placed<MotorLoad>> motors_;
   std::vector<Bus> buses_;
   std::vector<std::vector<const RLine*>> lines_;  ///< in service at each bus
+  std::vector<Busbar> busbars_;
   std::vector<int> unbalanced_;  ///< buses that hold an angle though no device there is to do so
   SparseMatrix<Complex> Y_;
   std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
@@ -111,6 +123,7 @@ void PowerFlow::place(const Devices& devices) {
     bus.fixed += unit.power;
     if (unit.role == Role::PQ) continue;
     bus.V = unit.v_set;
+    bus.sr += unit.sr;
     bus.hold = std::max(bus.hold, unit.role == Role::slack ? Hold::phasor : Hold::magnitude);
   }
   for (const auto& [bus, power] : net_.loads) {
@@ -140,7 +153,29 @@ void PowerFlow::find_start() {
   for (const auto& motor : motors_) {
     if (!buses_[motor.bus].is_supplied) throw unsupplied(motor.bus);
   }
+  find_busbars();
   set_held_voltages();
+}
+
+void PowerFlow::find_busbars() {
+  Groups groups(net_.n);
+  for (const RLine& line : net_.lines) {
+    if (line.in_service && line.is_contact) groups.join(line.i, line.j);
+  }
+  std::map<int, std::vector<int>> holders;
+  for (int bus = 0; bus < net_.n; ++bus) {
+    if (buses_[bus].hold != Hold::nothing) holders[groups.of(bus)].push_back(bus);
+  }
+  for (const auto& [group, together] : holders) {
+    const auto hold = [this](int bus) { return buses_[bus].hold; };
+    Busbar busbar{.leader = *std::ranges::max_element(together, {}, hold)};
+    for (const int bus : together) {
+      if (bus == busbar.leader || hold(bus) != Hold::magnitude) continue;
+      buses_[bus].hold = Hold::nothing;
+      busbar.others.push_back(bus);
+    }
+    if (!busbar.others.empty()) busbars_.push_back(std::move(busbar));
+  }
 }
 
 // Every angle starts where it is without load, behind all transformers.
@@ -191,7 +226,7 @@ OperatingPoint PowerFlow::solve() {
     const bool holds_other = follow_voltages();
     if (change > precision || holds_other) continue;
     find_powers();
-    return result();
+    if (!share_busbars()) return result();
   }
   throw unsolved("pas de solution trouvée");
 }
@@ -203,7 +238,7 @@ void PowerFlow::find_powers() {
   for (Bus& bus : buses_) {
     bus.phasor = bus.V * std::polar(1.0, bus.angle);  // a step may make the magnitude negative
     bus.injected = 0;
-    bus.delivered = {bus.fixed, 0};
+    bus.delivered = {bus.fixed + Complex(0, bus.shared), 0};
   }
   const auto deliver = [&](const auto& devices) {
     for (const auto& [bus, place, model] : devices) {
@@ -278,6 +313,27 @@ bool PowerFlow::follow_voltages() {
   return holds_other;
 }
 
+// Each device delivers reactive power by its rating, as where all stand on one bus. Returns whether
+// that changes what they deliver.
+bool PowerFlow::share_busbars() {
+  bool changed = false;
+  for (const Busbar& busbar : busbars_) {
+    const Bus& leader = buses_[busbar.leader];
+    double needed = -leader.missing().imag();
+    double sr = leader.sr;
+    for (const int bus : busbar.others) {
+      needed += buses_[bus].shared;
+      sr += buses_[bus].sr;
+    }
+    for (const int bus : busbar.others) {
+      const double share = needed * buses_[bus].sr / sr;
+      changed = changed || std::abs(share - buses_[bus].shared) > 1e-6 * std::abs(needed) + 1e-12;
+      buses_[bus].shared = share;
+    }
+  }
+  return changed;
+}
+
 // Devices that hold the voltage of a bus share its reactive power by their ratings. One of them
 // delivers the active power that is left: the first slack device, or else the last.
 OperatingPoint PowerFlow::result() const {
@@ -305,7 +361,7 @@ OperatingPoint PowerFlow::result() const {
     const Holders& here = holders[unit.bus];
     Complex S = unit.power;
     if (unit.role != Role::PQ) {
-      const Complex rest = -buses_[unit.bus].missing();
+      const Complex rest = Complex(0, buses_[unit.bus].shared) - buses_[unit.bus].missing();
       S += Complex(here.balancing == place ? rest.real() : 0, rest.imag() * unit.sr / here.sr);
     }
     point.S.push_back(S);

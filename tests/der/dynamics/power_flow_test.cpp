@@ -68,21 +68,24 @@ TEST(PowerFlow, StartsBehindPhaseShifts) {
 
 // Each stands on its characteristic or at the limit of its current or susceptance, also two on one
 // bus.
-// Two machines hold 1.05 behind their switches, a weak line away from a grid that holds 0.95.
+// Two machines hold 1.05 behind their switches, a weak line away from a grid that holds 0.95. They
+// share the reactive power of their busbar by their ratings.
 TEST(PowerFlow, FindsItsWayThroughClosedSwitches) {
   RNetwork net{.n = 4, .s_base_mva = 100};
   net.add_line({.i = 0, .j = 1, .r = 0.2, .x = 0.2});
-  for (const int machine : {2, 3}) net.add_line({.i = 1, .j = machine, .r = 2e-6, .x = 25e-6});
+  for (const int machine : {2, 3}) {
+    net.add_line({.i = 1, .j = machine, .r = 2e-6, .x = 25e-6, .is_contact = true});
+  }
   Devices devices;
   devices.add(Grid{.bus = 0, .v_set = 0.95});
-  for (const int machine : {2, 3}) {
-    devices.add(SyncGen{.bus = machine, .s_mva = 6, .p_set = 0.1, .v_set = 1.05});
-  }
+  devices.add(SyncGen{.bus = 2, .s_mva = 6, .p_set = 0.1, .v_set = 1.05});
+  devices.add(SyncGen{.bus = 3, .s_mva = 3, .p_set = 0.1, .v_set = 1.05});
   const auto [V, S] = solve(net, devices);
   EXPECT_NEAR(std::abs(V[1]), 1.05, 1e-4);
   const Complex sent = V[1] * std::conj((V[1] - V[0]) / Complex(0.2, 0.2));
   EXPECT_NEAR(std::abs(S[1] + S[2] - sent), 0, 1e-4);
   EXPECT_NEAR(S[1].real(), 0.006, 1e-9);
+  EXPECT_NEAR(S[1].imag() / S[2].imag(), 2, 1e-5);
 }
 
 TEST(PowerFlow, CompensatorsKeepTheirCharacteristics) {
