@@ -52,18 +52,18 @@ void normalize(Network& network) {
 bool solve_load_flow(std::vector<Compensator>& banks, LoadFlow& flow,
                      const std::function<bool()>& inner) {
   std::vector<SteppedRegulator*> regulators;
-  for (Compensator& bank : banks) regulators.push_back(&bank);
+  std::vector<std::pair<Compensator*, Injection*>> connected;
+  for (Compensator& bank : banks) {
+    regulators.push_back(&bank);
+    if (Injection* injection = flow.regulated(*bank.d)) connected.push_back({&bank, injection});
+  }
   return regulate(regulators, [&] {
-    for (const Compensator& bank : banks) {
-      Injection* injection = flow.regulated(*bank.d);
-      if (!injection) continue;
+    for (const auto& [bank, injection] : connected) {
       injection->consumed = 0;
-      injection->following = {.by_square = Complex(0, bank.pos * bank.qstep)};
+      injection->following = {.by_square = Complex(0, bank->pos * bank->qstep)};
     }
     if (!inner()) return false;
-    for (Compensator& bank : banks) {
-      if (const auto node = bank.d->getBusIndex()) bank.v = flow.voltage(*node);
-    }
+    for (const auto& [bank, injection] : connected) bank->v = flow.voltage(injection->node);
     return true;
   });
 }

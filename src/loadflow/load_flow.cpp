@@ -153,16 +153,17 @@ void LoadFlow::leave_one_leader(const std::vector<int>& nodes) {
 // method may find a state in which no network can be.
 void LoadFlow::set_held_voltages() {
   std::vector<int> held;
-  std::vector<double> factor(network.numNodes, 1);
-  bool changed = false;
   for (const auto& [node, place] : places_) {
-    if (!place.leader) continue;
-    held.push_back(node);
-    const double voltage = std::abs(no_load_[node] * equations_.voltage[node]);
-    factor[node] = held_voltage(node) / network.Ubase / voltage;
-    changed = changed || std::abs(factor[node] - 1) > 1e-12;
+    if (place.leader) held.push_back(node);
   }
-  if (!changed) return;
+  const auto missing = [this](int node) {
+    const double present = std::abs(no_load_[node] * equations_.voltage[node]);
+    return held_voltage(node) / network.Ubase / present;
+  };
+  const auto is_held = [&](int node) { return std::abs(missing(node) - 1) <= 1e-12; };
+  if (std::ranges::all_of(held, is_held)) return;
+  std::vector<double> factor(network.numNodes, 1);
+  for (const int node : held) factor[node] = missing(node);
   follow_nearest(equations_.Y, held, factor);
   for (int node = 1; node < network.numNodes; ++node) equations_.voltage[node] *= factor[node];
 }

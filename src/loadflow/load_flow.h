@@ -105,7 +105,7 @@ class LoadFlow {
   std::vector<Load> loads_;
   std::deque<Injection> injections_;
   std::map<int, Place> places_;                   ///< by node
-  std::vector<int> busbars_;                      ///< empty where each generator has its own
+  std::vector<int> busbars_;                      ///< empty where at most one node holds a voltage
   std::vector<std::vector<int>> shared_busbars_;  ///< the nodes on which their generators stand
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
   std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
