@@ -46,6 +46,12 @@ Series every_hour(const Series& prices, int hours, const char* entry) {
   return all;
 }
 
+// What 1 F of equipment with this life costs each year.
+double yearly_cost(const Costs& costs, double life) {
+  return finance::annualized_capital({.capex = 1, .life = life, .escalation = costs.escalation},
+                                     costs.years, costs.discount);
+}
+
 }  // namespace
 
 Hours::Hours(const SizingProblem& problem) : day_weights(problem.weights) {
@@ -96,11 +102,6 @@ Days Hours::by_day(const Series& values) const {
     days.emplace_back(hour, hour + of_day);
   }
   return days;
-}
-
-double yearly_cost(const Costs& costs, double life) {
-  return finance::annualized_capital({.capex = 1, .life = life, .escalation = costs.escalation},
-                                     costs.years, costs.discount);
 }
 
 Plant::Plant(const SizingProblem& problem, const Hours& hours) : problem_(problem), hours_(hours) {
@@ -184,8 +185,8 @@ void Plant::add_gensets() {
 void Plant::add_grid() {
   const SizingProblem& p = problem_;
   const int n = hours_.count();
-  buying = every_hour(p.costs.grid_import, n, "grid_import");
-  selling = every_hour(p.costs.grid_export, n, "grid_export");
+  const Series buying = every_hour(p.costs.grid_import, n, "grid_import");
+  const Series selling = every_hour(p.costs.grid_export, n, "grid_export");
   Series import_cost, export_cost;
   for (int hour = 0; hour < n; ++hour) {
     import_cost.push_back(hours_.weights[hour] * buying[hour]);

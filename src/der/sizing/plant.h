@@ -37,9 +37,8 @@ struct Plant {
   Indices grid;  ///< 1 when it is connected; empty, as gi and ge, where it cannot be
   // Operation, one column for each hour.
   Indices p_pv, p_wt, pc, pd, soc, n_on, p_dg, shed;
-  Indices gi, ge;          ///< bought from the grid and sold to it
-  Indices zb;              ///< 1 where the battery may charge, 0 where it may discharge
-  Series buying, selling;  ///< F/kWh for each hour
+  Indices gi, ge;  ///< bought from the grid and sold to it
+  Indices zb;      ///< 1 where the battery may charge, 0 where it may discharge
 
  private:
   Indices add_size(const char* name, double most, bool integer, double cost);
@@ -56,8 +55,5 @@ struct Plant {
   const Hours& hours_;
   Indices rg_, rb_;  // spinning reserve of the grid and the battery
 };
-
-/// What 1 F of equipment with this life costs each year.
-double yearly_cost(const Costs& costs, double life);
 
 }  // namespace der::sizing

@@ -15,7 +15,6 @@ using milp::Indices;
 using milp::Solution;
 using sizing::Hours;
 using sizing::Plant;
-using sizing::yearly_cost;
 
 constexpr double co2_of_fuel = 0.00268;  // t/L
 constexpr double co2_of_grid = 0.0006;   // t/kWh
@@ -44,8 +43,7 @@ struct Year {
   double pv, wt, dg, imported, exported;  // kWh
   double set_hours;                       // of all gensets together
   double fuel;                            // L
-  double purchases = 0;                   // F
-  double sales = 0;                       // F
+  double purchases, sales;                // F, sales below 0
 };
 
 Year::Year(const SizingProblem& problem, const Hours& hours, const Plant& plant,
@@ -64,32 +62,32 @@ Year::Year(const SizingProblem& problem, const Hours& hours, const Plant& plant,
   exported = total(plant.ge);
   set_hours = total(plant.n_on);
   fuel = problem.dg_f0 * problem.dg_unit_kw * set_hours + problem.dg_f1 * dg;
-  for (std::size_t hour = 0; hour < plant.gi.size(); ++hour) {
-    purchases += hours.weights[hour] * plant.buying[hour] * solution.x[plant.gi[hour]];
-    sales += hours.weights[hour] * plant.selling[hour] * solution.x[plant.ge[hour]];
-  }
+  const auto cost = [&](const Indices& columns) {
+    double sum = 0;
+    for (const int column : columns) sum += plant.model.cost[column] * solution.x[column];
+    return sum;
+  };
+  purchases = cost(plant.gi);
+  sales = cost(plant.ge);
 }
 
-Indicators breakdown_of(const SizingProblem& problem, const SizingResult::Sizes& sizes,
-                        const Year& year) {
+Indicators breakdown_of(const SizingProblem& problem, const Plant& plant,
+                        const SizingResult::Sizes& sizes, const Year& year) {
   const Costs& c = problem.costs;
+  const auto each = [&](const Indices& size) { return plant.model.cost[size.front()]; };
   Indicators breakdown = {
-      {"PV", sizes.pv_kwc * (c.pv_capex * yearly_cost(c, c.pv_life) + c.pv_om)},
-      {"éolien",
-       sizes.wt_n * sizes.wt_unit_kw * (c.wt_capex * yearly_cost(c, c.wt_life) + c.wt_om)},
-      {"batteries", sizes.bat_kwh * (c.bat_e_capex * yearly_cost(c, c.bat_life) + c.bat_om) +
-                        sizes.bat_kw * c.bat_p_capex * yearly_cost(c, c.conv_life)},
-      {"groupes (investissement)",
-       sizes.dg_n * sizes.dg_unit_kw * c.dg_capex * yearly_cost(c, c.dg_life_years)},
+      {"PV", sizes.pv_kwc * each(plant.pv)},
+      {"éolien", sizes.wt_n * each(plant.wt_n)},
+      {"batteries", sizes.bat_kwh * each(plant.bat_e) + sizes.bat_kw * each(plant.bat_p)},
+      {"groupes (investissement)", sizes.dg_n * each(plant.dg_n)},
       {"carburant", year.fuel * c.fuel_price},
       {"E&M groupes", year.set_hours * sizes.dg_unit_kw * c.dg_om_hour},
       {"énergie non distribuée", year.unserved * c.voll},
   };
   if (problem.grid != "none") {
-    breakdown["raccordement"] =
-        sizes.grid ? c.grid_connection * finance::crf(c.discount, c.years) : 0.0;
+    breakdown["raccordement"] = sizes.grid ? each(plant.grid) : 0.0;
     breakdown["achats réseau"] = year.purchases;
-    breakdown["ventes réseau"] = 0 - year.sales;
+    breakdown["ventes réseau"] = year.sales;
   }
   return breakdown;
 }
@@ -127,7 +125,7 @@ SizingResult solve_sizing(const SizingProblem& problem, const SizingOptions& opt
 
   SizingResult result{.sizes = sizes_of(problem, plant, solution)};
   const Year year(problem, hours, plant, solution);
-  result.breakdown = breakdown_of(problem, result.sizes, year);
+  result.breakdown = breakdown_of(problem, plant, result.sizes, year);
   for (const auto& [item, cost] : result.breakdown) result.annual_cost += *cost.number();
   result.npc = result.annual_cost / finance::crf(problem.costs.discount, problem.costs.years);
   result.lcoe = finance::lcoe(result.annual_cost, year.served);
