@@ -96,16 +96,6 @@ void Programme::add_units() {
   add(problem.renewables, "REN", renewables);
   add(problem.gensets, "DG", gensets);
   add(problem.storages, "BESS", storages);
-
-  units_.resize(topology.names.size());
-  const auto connect = [&](const auto& units, const auto& columns) {
-    for (std::size_t k = 0; k < units.size(); ++k) {
-      units_[bus_named(problem.feeder, units[k].bus)].push_back(&columns[k]);
-    }
-  };
-  connect(problem.renewables, renewables);
-  connect(problem.gensets, gensets);
-  connect(problem.storages, storages);
 }
 
 void Programme::add_exchange() {
@@ -140,11 +130,17 @@ void Programme::add_balances() {
     p[i].emplace_back(P[k], -1.0);
     q[i].emplace_back(Q[k], -1.0);
   }
-  for (const int bus : topology.order) {
-    for (const UnitColumns* unit : units_[bus]) {
-      p[bus].emplace_back(unit->p);
-      if (!unit->q.empty()) q[bus].emplace_back(unit->q);
+  const auto supply = [&](const auto& units, const auto& columns) {
+    for (std::size_t k = 0; k < units.size(); ++k) {
+      const int bus = bus_named(problem.feeder, units[k].bus);
+      p[bus].emplace_back(columns[k].p);
+      if (!columns[k].q.empty()) q[bus].emplace_back(columns[k].q);
     }
+  };
+  supply(problem.renewables, renewables);
+  supply(problem.gensets, gensets);
+  supply(problem.storages, storages);
+  for (const int bus : topology.order) {
     Series p_load, q_load;
     for (int step = 0; step < steps.count; ++step) {
       p_load.push_back(load(bus, step).real());

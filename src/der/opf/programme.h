@@ -47,8 +47,6 @@ struct Programme {
   void add_balances();
   void add_voltages();
   void add_line_limits();
-
-  std::vector<std::vector<const UnitColumns*>> units_;  // by bus
 };
 
 }  // namespace der::opf
