@@ -1,6 +1,5 @@
 #include "der/opf/replay.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "der/feeder/loadflow3ph.h"
@@ -17,15 +16,6 @@ std::string letters(const PhaseMask& phases) {
   return text;
 }
 
-// A rating that limits nothing.
-double ample_rating(const OPFResult::Unit& unit) {
-  double largest = 1;
-  for (std::size_t step = 0; step < unit.p.size(); ++step) {
-    largest = std::max(largest, std::hypot(unit.p[step], unit.q[step]));
-  }
-  return 2 * largest;
-}
-
 }  // namespace
 
 Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
@@ -33,13 +23,14 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
   feeder.v_source_pu = problem.v_source;
   feeder.ders.clear();
   const Topology topology(feeder);
+  constexpr double unlimited = 1e9;  // kVA
   std::vector<const OPFResult::Unit*> units;
   const auto connect = [&](const auto& records, const auto& schedules) {
     for (std::size_t k = 0; k < schedules.size(); ++k) {
       const std::string& bus = records[k].bus;
       units.push_back(&schedules[k]);
       feeder.ders.push_back({.bus = bus,
-                             .s_kva = ample_rating(schedules[k]),
+                             .s_kva = unlimited,
                              .phases = letters(topology.phases[*feeder.buses.place(bus)]),
                              .control = {.mode = "q"},
                              .name = records[k].name});
