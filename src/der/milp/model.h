@@ -15,6 +15,14 @@ namespace der::milp {
 /// Columns of a model, counted in the order of their creation.
 using Indices = std::vector<int>;
 
+/// Columns without those of the first or of the last steps, to link each step with one before.
+inline Indices later(const Indices& columns, int steps = 1) {
+  return {columns.begin() + steps, columns.end()};
+}
+inline Indices earlier(const Indices& columns, int steps = 1) {
+  return {columns.begin(), columns.end() - steps};
+}
+
 /// A number for each element of a family: one that holds for all, or one for each.
 class Each {
  public:

@@ -10,6 +10,8 @@ namespace der::opf {
 namespace {
 
 using milp::Bounds;
+using milp::earlier;
+using milp::later;
 using milp::Model;
 
 // A regular polygon inside the circle p² + q² = s², with corners where p or q is 0.
@@ -21,10 +23,6 @@ void add_capability(Model& model, const Indices& p, const Indices& q, double s) 
               {.hi = s * std::cos(std::numbers::pi / sides)});
   }
 }
-
-// The steps but the first, and but the last.
-Indices later(const Indices& columns) { return {columns.begin() + 1, columns.end()}; }
-Indices earlier(const Indices& columns) { return {columns.begin(), columns.end() - 1}; }
 
 void require_shares(const OPFStorage& battery) {
   if (!(battery.eta > 0 && battery.eta <= 1)) {
