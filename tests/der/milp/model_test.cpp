@@ -136,11 +136,12 @@ TEST(Solver, ReturnsItsBestPointInTime) {
     }
     model.add_sum(x, weight, {.hi = 400000.0});
   }
-  const CalculationDeadline deadline(Deadline(2));
+  const CalculationDeadline deadline(Deadline(3));
   const Solution solution = model.solve({.mip_rel_gap = 0});
   EXPECT_FALSE(solution.optimal());
   EXPECT_LT(solution.objective, 0);
   EXPECT_GT(solution.gap, 0);
+  EXPECT_FALSE(CalculationDeadline::current().passed());
 }
 
 }  // namespace

@@ -237,6 +237,7 @@ TEST(OptimalPowerFlow, AnswersInTime) {
   const OPFResult result = solve_opf(problem, {.gap = 1e-9});
   EXPECT_NE(result.status, "Optimal");
   EXPECT_LT(result.cost, 300 * 900 * 24 * 0.6);  // all from the grid
+  EXPECT_FALSE(CalculationDeadline::current().passed());
 }
 
 TEST(OptimalPowerFlow, ReplaysEachStepForItself) {
