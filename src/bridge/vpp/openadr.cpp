@@ -6,7 +6,6 @@
 
 #include "base/error.h"
 #include "base/numbers.h"
-#include "base/texts.h"
 #include "request/answer_format.h"
 
 namespace vpp {
@@ -17,13 +16,12 @@ using answer_format::fmt;
 using Microseconds = std::chrono::microseconds;
 using Time = std::chrono::sys_time<Microseconds>;
 
-/// A document written line by line.
+/// A document written line by line, as the text of an element.
 class Lines {
  public:
-  /// `text` is written as it stands.
-  void add(int indent, const std::string& text) {
+  void add(int indent, const std::string& line) {
     if (!text_.empty()) text_ += '\n';
-    text_.append(static_cast<std::size_t>(indent), ' ').append(text);
+    text_.append(static_cast<std::size_t>(indent), ' ').append(esc(line));
   }
   /// The content inside all these elements, each in the one before.
   void add(int indent, std::initializer_list<const char*> elements, const std::string& content) {
@@ -196,13 +194,7 @@ std::string openadr_payload(const std::vector<DREvent>& events, double dt, const
   lines.add(2, "</oadr:oadrDistributeEvent>");
   lines.add(1, "</oadr:oadrSignedObject>");
   lines.add(0, "</oadr:oadrPayload>");
-  // Escaped line by line, since escaping puts a text on one line.
-  std::string escaped;
-  for (const std::string_view line : texts::split(lines.text(), '\n')) {
-    if (!escaped.empty()) escaped += '\n';
-    escaped += esc(line);
-  }
-  return answer_format::element("openadr-payload", escaped) + "\n";
+  return answer_format::element("openadr-payload", lines.text()) + "\n";
 }
 
 }  // namespace vpp

@@ -208,11 +208,9 @@ SeriesByName series_of(const Site& plant, const DispatchResult& result,
                        const std::optional<Response>& response, const Flexibility& left,
                        const NetworkState& state) {
   SeriesByName series;
-  for (const auto& [name, kw] : result.series) {
-    for (const char* shown :
-         {"load", "grid_import", "grid_export", "curtail", "reserve_offer", "dr_delivered"}) {
-      if (name == shown) series[name] = scaled(kw, 1 / kilo);
-    }
+  for (const char* name :
+       {"load", "grid_import", "grid_export", "curtail", "dr_delivered", "reserve_offer"}) {
+    if (const Series* kw = result.series.find(name)) series[name] = scaled(*kw, 1 / kilo);
   }
   if (response) {
     series["échange sans évènement (référence)"] = scaled(response->baseline, 1 / kilo);
