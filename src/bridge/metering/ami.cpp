@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <unordered_map>
 
 #include "base/series.h"
@@ -38,9 +39,8 @@ Series available_power(const Dipole& dipole, const Settings& settings) {
   const Value* entry = dipole.extra.find("profile");
   Series values = entry ? profile(*entry).value_or(Series()) : Series();
   if (values.size() <= 1) values = {1.0};
-  values = upsample(values, settings.dt_h, settings.step_h(), settings.steps());
-  for (double& value : values) value *= dipole.Pgen * 1000;
-  return values;
+  return scaled(upsample(values, settings.dt_h, settings.step_h(), settings.steps()),
+                dipole.Pgen * 1000);
 }
 
 /// The feeder with its units rated for what they have, and their power at each step.
@@ -109,13 +109,6 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
 
 /// The whole study, as the answer shows it.
 struct Study {
-  Study(const Settings& the_settings, const Stations& the_stations,
-        const Population& the_population, const Supply& the_supply)
-      : settings(the_settings),
-        stations(the_stations.list),
-        population(the_population),
-        supply(the_supply) {}
-
   const Settings& settings;
   const std::vector<Station>& stations;
   const Population& population;
@@ -127,7 +120,6 @@ struct Study {
   const std::vector<int> thieves =
       by_station([this](std::size_t k) { return population.customers[k].steals; });
 
- private:
   std::vector<int> by_station(const auto& is_counted) const {
     std::vector<int> counts(stations.size());
     for (std::size_t k = 0; k < population.customers.size(); ++k) {
@@ -257,10 +249,8 @@ std::string section_of(const Study& study) {
 
 void write_tags(const Study& study) {
   for (std::size_t k = 0; k < study.stations.size(); ++k) {
-    Series mw = study.population.used[k];
-    for (double& power : mw) power /= 1000;
     study.stations[k].dipole->out_tags = {
-        {"Pt", std::move(mw)},
+        {"Pt", scaled(study.population.used[k], 1e-3)},
         {"ami-gap", 100 * study.detection.missing[k]},
         {"ami-customers", study.stations[k].customers},
         {"ami-suspects", study.suspects[k]},
@@ -281,7 +271,7 @@ std::string solve_ami(Network& network, const Request& request) {
   }
   const Population population = simulate(stations.list, settings);
   const Supply supply = run_load_flows(drawn, stations, population, settings);
-  const Study study(settings, stations, population, supply);
+  const Study study{settings, stations.list, population, supply};
   std::string section = section_of(study);
   write_tags(study);
   if (stations.estimated) {

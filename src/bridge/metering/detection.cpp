@@ -57,9 +57,7 @@ std::vector<std::size_t> most_suspect(const std::vector<Customer>& customers,
                                       const std::vector<double>& change, double limit) {
   std::vector<std::size_t> order(customers.size());
   std::iota(order.begin(), order.end(), 0);
-  const auto end = std::remove_if(order.begin(), order.end(),
-                                  [&](std::size_t k) { return std::isnan(change[k]); });
-  order.erase(end, order.end());
+  std::erase_if(order, [&](std::size_t k) { return std::isnan(change[k]); });
   const auto last = order.begin() + std::min<std::ptrdiff_t>(15, std::ssize(order));
   std::partial_sort(order.begin(), last, order.end(), [&](std::size_t a, std::size_t b) {
     return change[a] != change[b] ? change[a] < change[b] : a < b;

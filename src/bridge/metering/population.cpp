@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -65,7 +64,7 @@ class Simulation {
     const std::vector<bool> thieves = draw_thieves(random, station);
     Series weights(station.customers);
     for (double& weight : weights) weight = lognormal(random, 0.45);
-    const double total = std::accumulate(weights.begin(), weights.end(), 0.0);
+    const double total = sum(weights);
     const double kw = station.dipole->Pload * 1000;
     for (int number = 0; number < station.customers; ++number) {
       population_.customers.push_back(

@@ -53,8 +53,7 @@ Settings::Settings(const Request& request) {
     return strict::number(request, tag, otherwise);
   };
   seed = static_cast<std::uint64_t>(std::min(not_negative(request, "ami-seed", 1), 0x1p63));
-  load_profile = profile(request.header("load-profile", 1.0), {}, "load-profile").value();
-  if (load_profile.empty()) throw value_error("load-profile : aucune valeur");
+  load_profile = ::load_profile(request).value_or(Series{1});
   dt_h = above_zero(request, "time-step", 1);
   step_min = number("ami-interval", 15);
   if (!(step_min > 0 && step_min <= 60)) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
 
 #include "bridge/metering/detection.h"
 #include "bridge/metering/random.h"
