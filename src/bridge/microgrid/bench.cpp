@@ -95,7 +95,7 @@ Series Bench::frequency(const der::rms::Recording& recording) const {
   for (const int place : forming.empty() ? following : forming) {
     const Series* f = recording.devices[place].find("f");
     if (!f) continue;
-    const double s_mva = rms.sim.devices.visit(place, [](const auto& d) { return d.s_mva; });
+    const double s_mva = rating(place);
     sum.resize(f->size());
     for (std::size_t k = 0; k < f->size(); ++k) sum[k] += s_mva * (*f)[k];
     ratings += s_mva;

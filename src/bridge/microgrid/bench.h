@@ -21,14 +21,19 @@ class Bench {
   /// grid, else of those that follow it. Empty when there is none.
   Series frequency(const der::rms::Recording& recording) const;
 
+  /// Of a device, MVA.
+  double rating(int device) const {
+    return rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
+  }
+
   std::string pcc_name() const { return rms.topo.series_name(rms.topo.series[pcc]); }
 
   RMSCase rms;
-  int pcc;                  ///< the coupling's line
+  int pcc;                   ///< the coupling's line
   std::vector<bool> island;  ///< by bus
   double p_pcc;  ///< what the grid gives to the island, pu; negative when the island exports
-  std::vector<int> forming;    ///< places of the island's devices that set its frequency
-  std::vector<int> following;  ///< and of those that follow it
+  std::vector<int> forming;        ///< places of the island's devices that set its frequency
+  std::vector<int> following;      ///< and of those that follow it
   OrderedMap<int, Complex> loads;  ///< drawn by consumers at the island's buses, pu
   double load = 0;                 ///< their active power, pu
 };

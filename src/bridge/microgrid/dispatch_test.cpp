@@ -1,6 +1,7 @@
 #include "bridge/microgrid/dispatch_test.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/deadline.h"
 #include "base/error.h"
@@ -91,8 +92,7 @@ TestOutcome run_dispatch_test(const Bench& bench, const Request& request, const 
     DispatchProblem& island = site.problem;
     island.reserve_load_frac = strict::number(request, "reserve", 0.1);
     island.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);
-    const Series& load = island.demand.load;
-    const double energy = sum(load) * island.dt_h;
+    const double energy = sum(island.demand.load) * island.dt_h;
     report(solve_both(on_grid, island), site.units, energy, limits, outcome);
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::refused) {

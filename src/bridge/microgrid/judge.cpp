@@ -32,7 +32,8 @@ double rate_of_change(const Series& t, const Series& f, std::size_t from, double
 // How long after that time the frequency is outside the band around its final value for the last
 // time.
 double settling_time(const Series& t, const Series& f, double from, double band) {
-  for (std::size_t k = f.size(); k-- > first_at(t, from);) {
+  const std::size_t first = first_at(t, from);
+  for (std::size_t k = f.size(); k-- > first;) {
     if (std::abs(f[k] - f.back()) > band) return t[k] - from;
   }
   return 0;

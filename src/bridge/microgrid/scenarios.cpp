@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -38,10 +37,6 @@ const std::string& name_of(const Bench& bench, int device) {
   return bench.rms.sim.devices.name(device);
 }
 
-double rating(const Bench& bench, int device) {
-  return bench.rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
-}
-
 Event opening(const Bench& bench, double t) {
   Event event = der::rms::line_trip(bench.pcc, t);
   event.label = "ouverture du point de couplage " + bench.pcc_name();
@@ -61,13 +56,13 @@ Events ramp(const Bench& bench, double t0, double t1) {
   double total = 0;
   std::vector<std::string> names;
   for (const int device : bench.forming) {
-    total += rating(bench, device);
+    total += bench.rating(device);
     names.push_back(name_of(bench, device));
   }
+  // In proportion to the ratings, each source moves by the same share of its own.
+  const double dp = bench.p_pcc * bench.rms.sb / total / steps;
   Events events;
   for (const int device : bench.forming) {
-    // In proportion to the ratings, each source moves by the same share of its own.
-    const double dp = bench.p_pcc * bench.rms.sb / total / steps;
     for (int step = 1; step <= steps; ++step) {
       events.push_back({t0 + (t1 - t0) * step / steps, [device, dp](RMSSimulator& simulator) {
                           shift_power(simulator, device, dp);
