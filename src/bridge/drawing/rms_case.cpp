@@ -1,8 +1,10 @@
 #include "bridge/drawing/rms_case.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <numbers>
+#include <numeric>
 
 #include "bridge/drawing/devices.h"
 #include "bridge/drawing/error.h"
@@ -95,29 +97,21 @@ Complex drawn_load(const Dipole& dipole) {
 
 // Generators that closed switches join to one busbar agree on its voltage: that of the last drawn,
 // as where they stand on one bus.
-void agree_on_voltages(const std::vector<Dipole*>& devs, Devices& devices) {
-  if (devs.empty()) return;
-  const std::vector<int> busbars = devs.front()->network.busbars();
-  struct Holder {
-    int number = -1;
-    double v_set = 1;
-  };
-  std::map<int, Holder> last;  // on each busbar
-  const auto for_each_holder = [&](auto visit) {
-    for (int place = 0; place < devices.size(); ++place) {
-      const Dipole& dipole = *devs[place];
-      devices.visit(place, [&](auto& device) {
-        if constexpr (requires { device.v_set; }) {
-          if (device.role() == der::rms::Role::PQ) return;
-          visit(dipole.number, device.v_set, last[busbars[*dipole.getBusIndex()]]);
-        }
-      });
-    }
-  };
-  for_each_holder([](int number, double v_set, Holder& latest) {
-    if (number > latest.number) latest = {number, v_set};
-  });
-  for_each_holder([](int, double& v_set, const Holder& latest) { v_set = latest.v_set; });
+void agree_on_voltages(const std::vector<Dipole*>& devs, const std::vector<int>& busbars,
+                       Devices& devices) {
+  std::vector<int> places(devs.size());
+  std::iota(places.begin(), places.end(), 0);
+  std::ranges::sort(places, std::greater(), [&](int place) { return devs[place]->number; });
+  std::map<int, double> agreed;  // on each busbar
+  for (const int place : places) {
+    devices.visit(place, [&](auto& device) {
+      if constexpr (requires { device.v_set; }) {
+        if (device.role() == der::rms::Role::PQ) return;
+        const int busbar = busbars[*devs[place]->getBusIndex()];
+        device.v_set = agreed.try_emplace(busbar, device.v_set).first->second;
+      }
+    });
+  }
 }
 
 bool has_reference(const Devices& devices) {
@@ -167,7 +161,7 @@ RMSCase build_rms(Network& network, const Request& request) {
     const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
     if (add_device(devices, *dipole, site)) devs.push_back(dipole);
   }
-  agree_on_voltages(devs, devices);
+  agree_on_voltages(devs, network.busbars(), devices);
   if (!has_reference(devices)) {
     throw BridgeError("aucune référence de tension pour la simulation");
   }
