@@ -48,6 +48,14 @@ std::string own_name(const Bus& bus) {
 
 }  // namespace
 
+std::vector<std::string> readings(std::string_view reference) {
+  std::vector<std::string> all = {std::string(reference)};
+  const auto number = numbers::parse(reference);
+  const auto integer = number ? numbers::truncate(*number) : std::nullopt;
+  if (integer && static_cast<double>(*integer) == *number) all.push_back(std::to_string(*integer));
+  return all;
+}
+
 Topology::Topology(Network& network) : net(network) {
   net.findNodes();
   net.findBranches();
@@ -252,14 +260,8 @@ std::optional<int> Topology::node_called(std::string_view reference, bool ports)
 int Topology::find_node(std::string_view reference, bool ports) const {
   reference = texts::trim(reference);
   if (reference.empty()) throw BridgeError("noeud non indiqué");
-  auto node = node_called(reference, ports);
-  if (!node) {
-    const auto number = numbers::parse(reference);
-    const auto integer = number ? numbers::truncate(*number) : std::nullopt;
-    if (integer && static_cast<double>(*integer) == *number) {
-      node = node_called(std::to_string(*integer), ports);
-    }
+  for (const std::string& reading : readings(reference)) {
+    if (const auto node = node_called(reading, ports)) return *node;
   }
-  if (!node) throw BridgeError(texts::format("noeud \"%s\" introuvable", {reference}));
-  return *node;
+  throw BridgeError(texts::format("noeud \"%s\" introuvable", {reference}));
 }

@@ -23,6 +23,10 @@ struct FeederTransformer {
   Complex z;   ///< ohm, seen from downstream
 };
 
+/// The ways to read what a request names: as it is written, then for a whole number as one, "3" for
+/// "003" or "3.0".
+std::vector<std::string> readings(std::string_view reference);
+
 /// The drawn network as the distributed-energy studies see it: named nodes, what joins them, and
 /// the slack that feeds them. Lists by node have a place for the neutral, node 0.
 ///
@@ -65,9 +69,10 @@ class Topology {
   /// when none has one.
   double ampacity(const SeriesElement& element) const;
 
-  /// The node that a request names: by the node's name, or by the Id or name of a bus dipole. With
-  /// `ports`, by the Id of a terminal on it. The reference counts as written before it counts as a
-  /// number. Throws a BridgeError when there is none.
+  /// The node of that name, or else of the bus dipole with that Id or name. With `ports`, that of
+  /// the terminal with that Id.
+  std::optional<int> node_called(std::string_view reference, bool ports = false) const;
+  /// The same for any reading of the reference. Throws a BridgeError when there is none.
   int find_node(std::string_view reference, bool ports = false) const;
 
  private:
@@ -75,5 +80,4 @@ class Topology {
   void sort_branches();
   void orient();
   double nominal(double voltage) const;
-  std::optional<int> node_called(std::string_view reference, bool ports) const;
 };

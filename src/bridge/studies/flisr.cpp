@@ -4,11 +4,10 @@
 #include <cmath>
 #include <initializer_list>
 #include <numbers>
-#include <numeric>
 #include <optional>
 
 #include "base/error.h"
-#include "base/numbers.h"
+#include "base/series.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
@@ -66,12 +65,8 @@ struct Point {
   std::string label;
 };
 
-// The text as written, and the way an integer is usually written: "12" for "12.0".
-std::vector<std::string> spellings(const std::string& reference) {
-  const auto number = numbers::parse(reference);
-  const auto integer = number ? numbers::truncate(*number) : std::nullopt;
-  if (!integer || static_cast<double>(*integer) != *number) return {reference};
-  return {reference, std::to_string(*integer)};
+Point at_node(const Topology& topology, int node) {
+  return {node, "noeud " + topology.names[node]};
 }
 
 // On the first section with an element that `matches`.
@@ -86,24 +81,15 @@ std::optional<Point> on_section(const DrawnGrid& drawn, Matches matches) {
   return std::nullopt;
 }
 
-std::optional<Point> on_node(const Topology& topology, const std::string& reference) {
-  try {
-    const int node = topology.find_node(reference);
-    return Point{node, "noeud " + topology.names[node]};
-  } catch (const BridgeError&) {
-    return std::nullopt;
-  }
-}
-
 // Whole names come first, those of elements and of lines before those of buses.
 std::optional<Point> find_point(const Topology& topology, const DrawnGrid& drawn,
                                 const std::string& reference) {
-  for (const std::string& name : spellings(reference)) {
+  for (const std::string& name : readings(reference)) {
     const auto element = on_section(drawn, [&](auto* d) { return element_name(*d) == name; });
     if (element) return element;
     const auto line = on_section(drawn, [&](auto* d) { return line_name(*d) == name; });
     if (line) return line;
-    if (const auto node = on_node(topology, name)) return node;
+    if (const auto node = topology.node_called(name)) return at_node(topology, *node);
   }
   return on_section(drawn, [&](auto* d) { return element_name(*d).starts_with(reference + " "); });
 }
@@ -117,8 +103,7 @@ Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Reques
   }
   const std::string port = strict::text(request, "fault-port-Id");
   if (port.empty()) throw BridgeError("point de défaut non indiqué (<flisr-fault>)");
-  const int node = topology.find_node(port, true);
-  return {node, "noeud " + topology.names[node]};
+  return at_node(topology, topology.find_node(port, true));
 }
 
 /// Writes the answer's section.
@@ -170,9 +155,8 @@ void Report::add_event(const Scenario& scenario, const std::string& label) {
 }
 
 void Report::add_indicators(const Scenario& scenario) {
-  const std::vector<double>& customers = study_.zones().customers;
-  const double sum = std::accumulate(customers.begin(), customers.end(), 0.0);
-  const double total = sum == 0 ? 1 : sum;
+  const double customers = sum(study_.zones().customers);
+  const double total = customers == 0 ? 1 : customers;
   const Indices automated = study_.indices(scenario.t_auto);
   const Indices manual = study_.indices(scenario.t_manual);
   add_indicator("clients du réseau", total);
@@ -211,8 +195,8 @@ void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const Fau
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
     const int zone = study.zones().of_node[node];
-    const Complex v =
-        scenario.voltages[node] * std::polar(topology.kv[node], source_angle + topology.shift[node]);
+    const Complex v = scenario.voltages[node] *
+                      std::polar(topology.kv[node], source_angle + topology.shift[node]);
     dipole->V = std::abs(v);
     dipole->phase = v == 0.0 ? 0 : std::arg(v);
     dipole->U = dipole->V * 1000 / std::numbers::sqrt3;  // to neutral, where V is line to line

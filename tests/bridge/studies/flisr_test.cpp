@@ -117,7 +117,8 @@ TEST(Flisr, FindsTheFaultByItsWholeName) {
   for (const Case& c :
        {Case{"L1", "tronçon L1"}, Case{"L1 bis", "tronçon L1 bis"}, Case{"B1", "noeud B1"},
         Case{"K - 2", "tronçon K+7"}, Case{"K", "tronçon K"}, Case{"7", "tronçon K+7"},
-        Case{"07", "noeud 07"}, Case{"M", "tronçon M nord"}, Case{"13", "noeud Bout"}}) {
+        Case{"07", "noeud 07"}, Case{"007", "tronçon K+7"}, Case{"M", "tronçon M nord"},
+        Case{"13", "noeud Bout"}}) {
     Drawing drawing;
     drawing.header("flisr-fault", c.reference).header("flisr-annual", "non");
     drawing.add("SlackBus", named("07", element("V", "20")), "1", "N");
