@@ -99,12 +99,11 @@ class Conversion {
     }
     const Value* shape = dipole.extra.find("profile");
     const std::string label = "profil de " + der_of(dipole).name;
-    Series available = profile(shape ? *shape : 1.0, options_.steps->count, label).value();
+    const Series factors = profile(shape ? *shape : 1.0, options_.steps->count, label).value();
     double highest = 1;
-    for (const double factor : available) highest = std::max(highest, std::abs(factor));
-    for (double& power : available) power *= kilo * dipole.Pgen;
+    for (const double factor : factors) highest = std::max(highest, std::abs(factor));
     add_unit(dipole, der_of(dipole, highest));
-    result_.available.push_back(std::move(available));
+    result_.available.push_back(scaled(factors, kilo * dipole.Pgen));
   }
 
   void add_fleets() {

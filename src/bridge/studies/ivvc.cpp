@@ -16,8 +16,6 @@ using namespace der::ivvc;
 using answer_format::esc;
 using answer_format::fmt;
 
-constexpr double kilo = 1000;
-
 IVVCParams read_params(const Request& request, const DrawnControls& controls) {
   const auto whole = [&](const char* tag, double otherwise) {
     const double value = strict::number(request, tag, otherwise);
@@ -34,11 +32,10 @@ IVVCParams read_params(const Request& request, const DrawnControls& controls) {
   const auto* shares = zip.get_if<Value::Numbers>();
   if (shares && shares->size() == 3) params.zip_ = {(*shares)[0], (*shares)[1], (*shares)[2]};
   if (controls.changer) {
-    const auto& [pmin, pmax, pos] =
-        std::tuple(controls.changer->pmin, controls.changer->pmax, controls.changer->pos);
+    const tapchanger::TapChanger& changer = *controls.changer;
     const bool rises = controls.oltc->faces_load;  // the voltage with the position
-    params.tap_min = rises ? pmin - pos : pos - pmax;
-    params.tap_max = rises ? pmax - pos : pos - pmin;
+    params.tap_min = rises ? changer.pmin - changer.pos : changer.pos - changer.pmax;
+    params.tap_max = rises ? changer.pmax - changer.pos : changer.pos - changer.pmin;
   }
   return params;
 }
@@ -54,11 +51,6 @@ void warn(Network& network, const DrawnControls& controls) {
         "IVVC : la prise du transformateur %s est réglée (crans %d à %d, pas %s %)",
         {changer.name, changer.pmin, changer.pmax, numbers::significant(changer.pct, 3)}));
   }
-}
-
-Series in_mega(Series series) {
-  for (double& value : series) value /= kilo;
-  return series;
 }
 
 /// The positions of the tap changer, or the taps of the source's voltage.
@@ -98,8 +90,8 @@ void Report::add(const StrategyResult& strategy) {
   }
   add_series(code + " Vmin", strategy.v_min);
   add_series(code + " Vmax", strategy.v_max);
-  add_series(code + " pertes (MW)", in_mega(strategy.p_loss));
-  add_series(code + " P poste (MW)", in_mega(strategy.p_source));
+  add_series(code + " pertes (MW)", scaled(strategy.p_loss, 1e-3));
+  add_series(code + " P poste (MW)", scaled(strategy.p_source, 1e-3));
 }
 
 void Report::compare(const StrategyResult& without, const StrategyResult& with) {
@@ -139,20 +131,18 @@ void show_on_drawing(const Topology& topology, const DrawnControls& controls,
                      const StrategyResult& best) {
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
-    Series v = best.v_bus[node - 1];
-    for (double& value : v) value *= topology.kv[node];
+    Series v = scaled(best.v_bus[node - 1], topology.kv[node]);
     dipole->V = std::ranges::max(v);
     dipole->out_tags = {{"Vt", std::move(v)}};
   }
   for (std::size_t k = 0; k < controls.drawn.units.size(); ++k) {
     auto& tags = controls.drawn.units[k]->out_tags;
-    tags["Pt"] = in_mega(best.p_der[k]);
-    tags["Qt"] = in_mega(best.q_der[k]);
+    tags["Pt"] = scaled(best.p_der[k], 1e-3);
+    tags["Qt"] = scaled(best.q_der[k], 1e-3);
   }
   for (std::size_t k = 0; k < controls.banks.size(); ++k) {
-    Series q = best.cap[k];
-    for (double& steps : q) steps *= controls.banks[k].q_step_kvar / kilo;
-    controls.bank_dipoles[k]->out_tags["Qt"] = std::move(q);
+    controls.bank_dipoles[k]->out_tags["Qt"] =
+        scaled(best.cap[k], 1e-3 * controls.banks[k].q_step_kvar);
   }
   if (controls.changer) {
     const double position = positions(best, controls).back();
