@@ -50,30 +50,6 @@ T SparseMatrix<T>::at(int row, int column) const {
   return found ? values[*found] : T{};
 }
 
-template <class T>
-std::vector<int> SparseMatrix<T>::places(const std::vector<Entry<T>>& entries) const {
-  std::vector<int> result;
-  result.reserve(entries.size());
-  for (const Entry<T>& entry : entries) result.push_back(place(entry.row, entry.column).value());
-  return result;
-}
-
-template <class T>
-bool SparseMatrix<T>::refill(const std::vector<Entry<T>>& entries, const std::vector<int>& places) {
-  if (entries.size() != places.size() || values.empty()) return false;
-  for (std::size_t k = 0; k < entries.size(); ++k) {
-    const auto& [row, column, value] = entries[k];
-    const int place = places[k];
-    if (column >= size() || place < starts[column] || place >= starts[column + 1] ||
-        rows[place] != row) {
-      return false;
-    }
-  }
-  std::fill(values.begin(), values.end(), T{});
-  for (std::size_t k = 0; k < entries.size(); ++k) values[places[k]] += entries[k].value;
-  return true;
-}
-
 std::vector<int> minimum_degree_order(const std::vector<int>& starts,
                                       const std::vector<int>& rows) {
   std::vector<int> order(starts.size() - 1);

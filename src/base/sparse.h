@@ -30,13 +30,6 @@ class SparseMatrix {
   /// The entry, 0 outside the pattern.
   T at(int row, int column) const;
 
-  /// The place of every contribution.
-  std::vector<int> places(const std::vector<Entry<T>>& entries) const;
-
-  /// Takes new contributions at known places. False, with nothing changed, when they are not the
-  /// places of these contributions.
-  bool refill(const std::vector<Entry<T>>& entries, const std::vector<int>& places);
-
   std::vector<int> starts;  ///< where each column begins in `rows` and `values`, and the end
   std::vector<int> rows;
   std::vector<T> values;

@@ -14,20 +14,9 @@ std::optional<Matrix> reliable_inverse(const Matrix& matrix) {
 void Network::getAdmittanceMatrix() {
   findNodes();
   findBranches();
-  stampAdmittances();
-}
-
-std::vector<Equivalent> Network::equivalents() const {
-  std::vector<Equivalent> equivalents;
-  equivalents.reserve(branches.size());
-  for (const Branch& branch : branches) equivalents.push_back(branch.equivalent());
-  return equivalents;
-}
-
-void Network::stampAdmittances() {
   std::vector<Entry<Complex>> entries;
   entries.reserve(numNodes + 4 * branches.size());
-  // The whole diagonal, so that a shunt never changes the pattern.
+  // The whole diagonal, which the load flow needs even where nothing is joined to a node.
   for (int node = 0; node < numNodes; ++node) entries.push_back({node, node, 0});
   hasTransformers = false;
   for (const Branch& branch : branches) {
@@ -42,9 +31,14 @@ void Network::stampAdmittances() {
     const Stamp y = equivalent.stamp();
     entries.insert(entries.end(), {{a, a, y.aa}, {a, c, y.ac}, {c, a, y.ca}, {c, c, y.cc}});
   }
-  if (admittanceMatrix.refill(entries, stamp_places_)) return;
   admittanceMatrix = {numNodes, entries};
-  stamp_places_ = admittanceMatrix.places(entries);
+}
+
+std::vector<Equivalent> Network::equivalents() const {
+  std::vector<Equivalent> equivalents;
+  equivalents.reserve(branches.size());
+  for (const Branch& branch : branches) equivalents.push_back(branch.equivalent());
+  return equivalents;
 }
 
 SparseMatrix<Complex> Network::admittanceMatrixPU() const {

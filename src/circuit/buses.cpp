@@ -13,6 +13,15 @@ int rank(const Dipole& dipole) {
 
 bool is_slack(const Bus& bus) { return bus.main->kind() == Kind::SlackBus; }
 
+const Dipole& only_slack(const BusTable& table) {
+  const auto slacks = std::ranges::count_if(table.buses, is_slack);
+  if (slacks != 1) {
+    throw refusal(
+        texts::format("le load flow nécessite exactement un SlackBus (%d trouvé(s))", {slacks}));
+  }
+  return *std::ranges::find_if(table.buses, is_slack)->main;
+}
+
 }  // namespace
 
 const Bus* BusTable::at(int node) const {
@@ -55,18 +64,10 @@ std::vector<int> Network::busbars() const {
   return busbars;
 }
 
-void Network::checkSlack() const {
-  const auto slacks = std::ranges::count_if(busTable().buses, is_slack);
-  if (slacks != 1) {
-    throw refusal(
-        texts::format("le load flow nécessite exactement un SlackBus (%d trouvé(s))", {slacks}));
-  }
-}
+void Network::checkSlack() const { only_slack(busTable()); }
 
 void Network::checkLoadFlowNetwork() const {
-  checkSlack();
-  const BusTable table = busTable();
-  const Dipole& slack = *std::ranges::find_if(table.buses, is_slack)->main;
+  const Dipole& slack = only_slack(busTable());
   if (!(slack.V > 0)) {
     throw refusal(
         texts::format("SlackBus %s : tension V manquante ou nulle", {slack.nameOrNone()}));

@@ -106,8 +106,6 @@ class Network {
   SparseMatrix<Complex> admittanceMatrix;  ///< siemens
   /// Finds nodes and branches and fills the matrix.
   void getAdmittanceMatrix();
-  /// Fills the matrix for the present values of the branches found last.
-  void stampAdmittances();
   SparseMatrix<Complex> admittanceMatrixPU() const;
   /// Inverse of the matrix without node 0, in ohms; absent when it is empty or ill-conditioned.
   std::optional<Matrix> impedanceMatrix() const;
@@ -169,7 +167,6 @@ class Network {
   std::vector<int> node_junctions_;   ///< junction of each node
   std::vector<Branch::Link> chains_;  ///< those of all branches, one after the other
   std::vector<Dipole*> isolated_;     ///< the dipoles that no branch holds
-  std::vector<int> stamp_places_;     ///< where each contribution stands in the admittance matrix
 };
 
 /// Power that flows from each node into the network, per unit, with node 0 at zero potential.

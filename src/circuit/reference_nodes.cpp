@@ -34,7 +34,7 @@ class Parts {
     nodes_[upper].is_tied |= nodes_[lower].is_tied;
   }
 
-  /// Whether transformers alone leave an part only one potential: around a loop, their ratios
+  /// Whether transformers alone leave a part only one potential: around a loop, their ratios
   /// change it.
   bool is_tied(int node) const { return nodes_[of(node)].is_tied; }
 

@@ -1,7 +1,5 @@
 #include "machines/induction.h"
 
-#include <algorithm>
-
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"

@@ -35,7 +35,7 @@ const FaultValues* Fault::values(const Dipole& dipole) const {
 }
 
 bool Fault::is_at(const Port& terminal) const {
-  return place_ && (place_ == &terminal || place_->isConnectedToPort(terminal));
+  return place_ && place_->isConnectedToPort(terminal);
 }
 
 const Fault::Dipoles& Fault::transformer(std::string_view name) const {

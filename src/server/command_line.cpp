@@ -1,7 +1,6 @@
 #include "server/command_line.h"
 
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <string_view>
 #include <variant>

@@ -41,7 +41,7 @@ constexpr Remarks of_plans = {Compensators::left_out, true};
 // A problem type: what it runs, and how its network is prepared and shown. Results of the elements
 // go onto the network's dipoles.
 struct Calculation {
-  Outcome (*run)(Network&, const Request&) = nullptr;  // without one, it is known and not available
+  Outcome (*run)(Network&, const Request&) = nullptr;  // absent for a type that nobody knows
   bool on_drawing = true;  // else the request needs no dipoles, and the network is empty
   Frequency frequency = Frequency::of_grid;
   bool shows_buses = false;  // the answer gives the values of every bus

@@ -1,7 +1,5 @@
 #include "shortcircuit/sequence_network.h"
 
-#include <algorithm>
-
 #include "base/texts.h"
 #include "circuit/branch.h"
 #include "circuit/equipment.h"
