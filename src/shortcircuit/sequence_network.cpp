@@ -28,7 +28,6 @@ Complex potential(const Port& port, const NetworkState& state) {
 SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
                                  const FaultSettings& fault)
     : network_(drawn.f != 0 ? drawn.f : 50), minimum_(fault.minimum()), cmax_(fault.cmax()) {
-  network_.problemType = drawn.problemType;
   network_.Ubase = drawn.Ubase;
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
