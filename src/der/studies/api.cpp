@@ -5,8 +5,8 @@
 #include "der/studies/emt.h"
 #include "der/studies/feeder_studies.h"
 #include "der/studies/opf.h"
-#include "der/studies/sizing.h"
 #include "der/studies/rms.h"
+#include "der/studies/sizing.h"
 
 namespace der::api {
 namespace {

@@ -8,6 +8,7 @@ namespace {
 using fields::during_run;
 using fields::Entry;
 using fields::Field;
+using fields::or_none;
 using fields::required;
 using fields::to;
 using rms::Grid;
@@ -18,16 +19,6 @@ using rms::StaticVarComp;
 using rms::SyncGen;
 
 constexpr auto optional = fields::Need::optional;
-
-/// Takes an entry into an optional member; null switches off what it stands for.
-template <auto member, class Record>
-void or_none(const Entry& entry, Record& record) {
-  if (entry.value.is_null()) {
-    (record.*member).reset();
-  } else {
-    fields::read(entry, record.*member);
-  }
-}
 
 void read_curve(const Entry& entry, BatteryData& battery) {
   std::vector<std::vector<double>> points;

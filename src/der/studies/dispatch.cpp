@@ -11,6 +11,7 @@ using namespace der::dispatch;
 using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
+using fields::records;
 using fields::required;
 using fields::to;
 using fields::unless_null;
@@ -73,15 +74,6 @@ void read_demand(const Entry& entry, DispatchProblem& problem) {
   fields::read_exactly(fields::object_of(entry), demand_fields, entry.name, problem.demand);
 }
 
-/// A list of units of one kind.
-template <auto member, const auto& table>
-void read_units(const Entry& entry, DispatchProblem& problem) {
-  for (const json::Value& unit : fields::list_of(entry)) {
-    fields::read_exactly(fields::object_of({entry.name, unit}), table, entry.name,
-                         (problem.*member).emplace_back());
-  }
-}
-
 bool is_nothing(const json::Value& value) {
   if (const auto* text = value.get_if<std::string>()) return text->empty();
   if (const auto* list = value.get_if<json::Array>()) return list->empty();
@@ -96,9 +88,9 @@ void read_grid(const Entry& entry, DispatchProblem& problem) {
 
 const Field<DispatchProblem> problem_fields[] = {
     {"demand", read_demand, required},
-    {"gensets", read_units<&DispatchProblem::gensets, genset_fields>},
-    {"storages", read_units<&DispatchProblem::storages, storage_fields>},
-    {"renewables", read_units<&DispatchProblem::renewables, renewable_fields>},
+    {"gensets", records<&DispatchProblem::gensets, genset_fields>},
+    {"storages", records<&DispatchProblem::storages, storage_fields>},
+    {"renewables", records<&DispatchProblem::renewables, renewable_fields>},
     {"grid", read_grid},
     {"dt_h", to<&DispatchProblem::dt_h>},
     {"reserve_load_frac", to<&DispatchProblem::reserve_load_frac>},

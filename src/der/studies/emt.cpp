@@ -93,8 +93,6 @@ void read_frequency(const Entry& entry, Study& study) {
   study.scenario.grid_f = schedule_of(entry, study.inverter.f);
 }
 
-void read_duration(const Entry& entry, Study& study) { fields::read(entry, study.scenario.t_end); }
-
 // A number with a fraction counts without it.
 void read_decimation(const Entry& entry, Study& study) {
   const auto* text = entry.value.get_if<std::string>();
@@ -113,7 +111,7 @@ const Field<Study> study_fields[] = {
     {"grid_f", read_frequency},
     {"grid_phase", read_schedule<&EmtScenario::grid_phase>},
     {"p_pv", read_schedule<&EmtScenario::p_pv>},
-    {"t_end", read_duration},
+    {"t_end", to<&Study::scenario, &EmtScenario::t_end>},
     {"decimate", read_decimation},
 };
 

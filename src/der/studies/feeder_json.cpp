@@ -3,6 +3,7 @@
 namespace der {
 namespace {
 
+using fields::each;
 using fields::Entry;
 using fields::Field;
 using fields::required;
@@ -129,11 +130,6 @@ void add_unit(const Entry& entry, Feeder& feeder) {
   DER unit = fields::record_of(entry, unit_fields);
   unit.p_rated = unit.s_kva;
   feeder.add_der(std::move(unit));
-}
-
-template <void (*add)(const Entry&, Feeder&)>
-void each(const Entry& entry, Feeder& feeder) {
-  for (const json::Value& value : fields::list_of(entry)) add({entry.name, value}, feeder);
 }
 
 // Lines need the frequency, which is therefore read before them.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/json.h"
 #include "der/feeder/feeder.h"
 #include "der/studies/json_fields.h"
 
@@ -9,5 +8,9 @@ namespace der {
 /// The feeder that a JSON object describes. Only what concerns one record is checked here; the load
 /// flow finds what does not fit together.
 Feeder feeder_from_dict(const fields::Entry& entry);
+
+namespace fields {
+inline void read(const Entry& entry, Feeder& member) { member = feeder_from_dict(entry); }
+}  // namespace fields
 
 }  // namespace der

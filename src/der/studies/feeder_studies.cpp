@@ -13,7 +13,6 @@
 namespace der::studies {
 namespace {
 
-using fields::Entry;
 using fields::Field;
 using fields::required;
 using fields::to;
@@ -36,35 +35,24 @@ struct HostingStudy {
   loadflow3ph::HostingOptions options;
 };
 
-template <class Study>
-void read_feeder(const Entry& entry, Study& study) {
-  study.feeder = feeder_from_dict(entry);
-}
-
-/// Takes an entry into a member of the study's options.
-template <auto member, class Study>
-void to_option(const Entry& entry, Study& study) {
-  fields::read(entry, study.options.*member);
-}
-
 const Field<LoadFlowStudy> load_flow_fields[] = {
-    {"feeder", read_feeder, required},
+    {"feeder", to<&LoadFlowStudy::feeder>, required},
     {"load_scale", to<&LoadFlowStudy::load_scale>},
 };
 
 const Field<SeriesStudy> series_fields[] = {
-    {"feeder", read_feeder, required},
+    {"feeder", to<&SeriesStudy::feeder>, required},
     {"load_profile", to<&SeriesStudy::load_profile>, required},
     {"der_profiles", to<&SeriesStudy::der_profiles>},
-    {"dt_h", to_option<&loadflow3ph::SeriesOptions::dt_h>},
+    {"dt_h", to<&SeriesStudy::options, &loadflow3ph::SeriesOptions::dt_h>},
 };
 
 const Field<HostingStudy> hosting_fields[] = {
-    {"feeder", read_feeder, required},
+    {"feeder", to<&HostingStudy::feeder>, required},
     {"bus", to<&HostingStudy::bus>, required},
-    {"v_max", to_option<&loadflow3ph::HostingOptions::v_max>},
-    {"loading_max", to_option<&loadflow3ph::HostingOptions::loading_max>},
-    {"load_scale", to_option<&loadflow3ph::HostingOptions::load_scale>},
+    {"v_max", to<&HostingStudy::options, &loadflow3ph::HostingOptions::v_max>},
+    {"loading_max", to<&HostingStudy::options, &loadflow3ph::HostingOptions::loading_max>},
+    {"load_scale", to<&HostingStudy::options, &loadflow3ph::HostingOptions::load_scale>},
 };
 
 template <class Study, std::size_t size>

@@ -59,10 +59,23 @@ void to(const Entry& entry, Record& record) {
   read(entry, record.*member);
 }
 
-/// The same, but null counts as absent.
+/// The same for a member of one of the record's parts.
+template <auto part, auto member, class Record>
+void to(const Entry& entry, Record& record) {
+  read(entry, record.*part.*member);
+}
+
+/// Takes an entry into the member of the record, but null counts as absent.
 template <auto member, class Record>
 void unless_null(const Entry& entry, Record& record) {
   if (!entry.value.is_null()) read(entry, record.*member);
+}
+
+/// The same, but null empties the member.
+template <auto member, class Record>
+void or_none(const Entry& entry, Record& record) {
+  record.*member = {};
+  unless_null<member>(entry, record);
 }
 
 /// The same, but a single number counts as a list of one.
@@ -155,6 +168,20 @@ Record record_of(const Entry& entry, const Field<Record> (&table)[size]) {
   Record record;
   read_fields(object_of(entry), table, record);
   return record;
+}
+
+/// Calls `add` with each item of a list.
+template <auto add, class Record>
+void each(const Entry& entry, Record& record) {
+  for (const json::Value& item : list_of(entry)) add({entry.name, item}, record);
+}
+
+/// Takes a list of objects into a member that holds records of one kind.
+template <auto member, const auto& table, class Record>
+void records(const Entry& entry, Record& record) {
+  for (const json::Value& item : list_of(entry)) {
+    read_exactly(object_of({entry.name, item}), table, entry.name, (record.*member).emplace_back());
+  }
 }
 
 }  // namespace der::fields

@@ -7,9 +7,9 @@
 namespace der::studies {
 namespace {
 
-using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
+using fields::records;
 using fields::required;
 using fields::to;
 using fields::unless_null;
@@ -49,20 +49,8 @@ const Field<OPFRenewable> renewable_fields[] = {
     {"name", unless_null<&OPFRenewable::name>},
 };
 
-void read_feeder(const Entry& entry, OPFProblem& problem) {
-  problem.feeder = feeder_from_dict(entry);
-}
-
-template <auto member, const auto& table>
-void each(const Entry& entry, OPFProblem& problem) {
-  for (const json::Value& value : fields::list_of(entry)) {
-    fields::read_exactly(fields::object_of({entry.name, value}), table, entry.name,
-                         (problem.*member).emplace_back());
-  }
-}
-
 const Field<OPFProblem> problem_fields[] = {
-    {"feeder", read_feeder, required},
+    {"feeder", to<&OPFProblem::feeder>, required},
     {"load_profile", to<&OPFProblem::load_profile>, required},
     {"price_import", one_or_more<&OPFProblem::price_import>, required},
     {"price_export", one_or_more<&OPFProblem::price_export>},
@@ -71,9 +59,9 @@ const Field<OPFProblem> problem_fields[] = {
     {"v_max", to<&OPFProblem::v_max>},
     {"v_source", to<&OPFProblem::v_source>},
     {"dt_h", to<&OPFProblem::dt_h>},
-    {"gensets", each<&OPFProblem::gensets, genset_fields>},
-    {"storages", each<&OPFProblem::storages, storage_fields>},
-    {"renewables", each<&OPFProblem::renewables, renewable_fields>},
+    {"gensets", records<&OPFProblem::gensets, genset_fields>},
+    {"storages", records<&OPFProblem::storages, storage_fields>},
+    {"renewables", records<&OPFProblem::renewables, renewable_fields>},
     {"s_line_max", unless_null<&OPFProblem::s_line_max>},
 };
 

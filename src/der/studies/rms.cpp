@@ -12,6 +12,7 @@
 namespace der::studies {
 namespace {
 
+using fields::each;
 using fields::Entry;
 using fields::Field;
 using fields::required;
@@ -101,17 +102,13 @@ const Field<SetEntry> set_fields[] = {
     {"t", to<&SetEntry::t>, required},
 };
 
-void read_lines(const Entry& entry, Study& study) {
-  for (const json::Value& value : fields::list_of(entry)) {
-    study.net.add_line(fields::record_of({entry.name, value}, line_fields));
-  }
+void add_line(const Entry& entry, Study& study) {
+  study.net.add_line(fields::record_of(entry, line_fields));
 }
 
-void read_loads(const Entry& entry, Study& study) {
-  for (const json::Value& value : fields::list_of(entry)) {
-    const LoadEntry load = fields::record_of({entry.name, value}, load_fields);
-    study.net.add_load(load.bus, {load.p, load.q});
-  }
+void add_load(const Entry& entry, Study& study) {
+  const auto [bus, p, q] = fields::record_of(entry, load_fields);
+  study.net.add_load(bus, {p, q});
 }
 
 // The result holds an entry for each device, which must not replace another one.
@@ -161,25 +158,12 @@ const OrderedMap<std::string, void (*)(const Entry&, Study&)> event_kinds = {
 };
 
 // Events of other kinds are left out.
-void read_event(const Entry& entry, Study& study) {
+void add_event(const Entry& entry, Study& study) {
   const json::Value* type = fields::object_of(entry).find("type");
   if (!type) throw key_error("type");
   const auto* kind = type->get_if<std::string>();
   const auto* add = kind ? event_kinds.find(*kind) : nullptr;
   if (add) (*add)(entry, study);
-}
-
-void read_events(const Entry& entry, Study& study) {
-  for (const json::Value& value : fields::list_of(entry)) read_event({entry.name, value}, study);
-}
-
-template <auto member>
-void to_net(const Entry& entry, Study& study) {
-  fields::read(entry, study.net.*member);
-}
-template <auto member>
-void to_option(const Entry& entry, Study& study) {
-  fields::read(entry, study.options.*member);
 }
 
 void read_interval(const Entry& entry, Study& study) {
@@ -189,15 +173,15 @@ void read_interval(const Entry& entry, Study& study) {
 }
 
 const Field<Study> study_fields[] = {
-    {"n_buses", to_net<&RNetwork::n>, required},
-    {"s_base_mva", to_net<&RNetwork::s_base_mva>},
-    {"f", to_net<&RNetwork::f>},
-    {"lines", read_lines},
-    {"loads", read_loads},
+    {"n_buses", to<&Study::net, &RNetwork::n>, required},
+    {"s_base_mva", to<&Study::net, &RNetwork::s_base_mva>},
+    {"f", to<&Study::net, &RNetwork::f>},
+    {"lines", each<add_line>},
+    {"loads", each<add_load>},
     {"devices", read_devices, required},
-    {"events", read_events},
-    {"t_end", to_option<&rms::RunOptions::t_end>},
-    {"dt", to_option<&rms::RunOptions::dt>},
+    {"events", each<add_event>},
+    {"t_end", to<&Study::options, &rms::RunOptions::t_end>},
+    {"dt", to<&Study::options, &rms::RunOptions::dt>},
     {"record_every", read_interval},
 };
 

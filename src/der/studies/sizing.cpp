@@ -10,6 +10,7 @@ namespace {
 using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
+using fields::or_none;
 using fields::required;
 using fields::to;
 using fields::unless_null;
@@ -56,17 +57,6 @@ void days(const Entry& entry, SizingProblem& problem) {
   }
 }
 
-// Without a bad day.
-void read_stress_day(const Entry& entry, SizingProblem& problem) {
-  problem.stress_day.clear();
-  if (!entry.value.is_null()) fields::read(entry, problem.stress_day);
-}
-
-void read_reserve(const Entry& entry, SizingProblem& problem) {
-  problem.reserve_frac = 0;
-  if (!entry.value.is_null()) fields::read(entry, problem.reserve_frac);
-}
-
 const Field<SizingProblem> problem_fields[] = {
     {"study", [](const Entry&, SizingProblem&) {}},
     {"costs", read_costs},
@@ -93,10 +83,10 @@ const Field<SizingProblem> problem_fields[] = {
     {"grid_p_max", to<&SizingProblem::grid_p_max>},
     {"min_renewable", to<&SizingProblem::min_renewable>},
     {"max_unserved", to<&SizingProblem::max_unserved>},
-    {"reserve_frac", read_reserve},
+    {"reserve_frac", or_none<&SizingProblem::reserve_frac>},
     {"fixed", to<&SizingProblem::fixed>},
     {"grid_export_max", to<&SizingProblem::grid_export_max>},
-    {"stress_day", read_stress_day},
+    {"stress_day", or_none<&SizingProblem::stress_day>},
     {"firm_margin", unless_null<&SizingProblem::firm_margin>},
 };
 
