@@ -1,15 +1,6 @@
 #include "der/dispatch/programme.h"
 
 namespace der::dispatch {
-namespace {
-
-Series share_of(const Series& load, double fraction) {
-  Series result = load;
-  for (double& power : result) power *= fraction;
-  return result;
-}
-
-}  // namespace
 
 void add_flexibility(Programme& m) {
   const Demand& demand = m.problem.demand;
@@ -19,14 +10,14 @@ void add_flexibility(Programme& m) {
   m.balance.push_back({shed, 1});
   std::vector<milp::Indices> not_served = {shed};
   if (demand.curtail_max_frac > 0) {
-    const Series most = share_of(m.flexible, demand.curtail_max_frac);
+    const Series most = scaled(m.flexible, demand.curtail_max_frac);
     const milp::Indices curtail =
         m.block("curtail", {.ub = most, .cost = demand.curtail_cost * m.dt}, s.curtail);
     m.balance.push_back({curtail, 1});
     not_served.push_back(curtail);
   }
   if (demand.shift_max_frac > 0) {
-    const Series most = share_of(m.flexible, demand.shift_max_frac);
+    const Series most = scaled(m.flexible, demand.shift_max_frac);
     const milp::Indices down =
         m.block("shift_down", {.ub = most, .cost = demand.shift_cost * m.dt}, s.shift_down);
     const milp::Indices up = m.block("shift_up", {.ub = most}, s.shift_up);
