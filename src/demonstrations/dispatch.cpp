@@ -71,9 +71,8 @@ figures::Panel balance(const Series& hours, const Schedule& plan, const Series& 
   add_layer("DG1", plan.gensets[0].p);
   add_layer("DG2", plan.gensets[1].p);
   add_layer("décharge", plan.storages[0].pd);
-  Series charge = plan.storages[0].pc;
-  for (double& power : charge) power = -power;
-  add(charge, "charge batterie", "filledcurves linecolor '#9b59b6'", nothing);
+  add(scaled(plan.storages[0].pc, -1), "charge batterie", "filledcurves linecolor '#9b59b6'",
+      nothing);
   add(demand, "demande initiale", "lines linecolor 'black' dashtype 3");
   add(accepted_demand(plan, demand), "demande après report/effacement", "lines linecolor 'black'");
   add(nothing, "", "lines linecolor 'black' linewidth 0.5");

@@ -100,9 +100,7 @@ figures::Figure figure(const Recording& recording) {
   figures::Panel voltage{.y_label = "V (pu)"};
   for (const auto& [device, name] : {std::pair{DG, "DG"}, {BESS, "BESS"}, {PV, "PV"}}) {
     power.curves.push_back({recording.t, output(recording, device, "P"), name});
-    Series f = output(recording, device, "f");
-    for (double& value : f) value *= nominal_hz;
-    frequency.curves.push_back({recording.t, f});
+    frequency.curves.push_back({recording.t, scaled(output(recording, device, "f"), nominal_hz)});
   }
   for (const Series& v : recording.V) voltage.curves.push_back({recording.t, v});
   return {.height_px = 880, .x_label = "t (s)", .panels = {power, frequency, voltage}};

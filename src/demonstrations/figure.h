@@ -20,8 +20,7 @@ struct Curve {
 struct Panel {
   std::string y_label;
   std::vector<Curve> curves;
-  std::string settings =
-      {};  ///< further lines for gnuplot, which hold for the following panels too
+  std::string settings = {};  ///< lines for gnuplot, which hold for the following panels too
 };
 
 struct Figure {

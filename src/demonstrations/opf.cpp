@@ -1,5 +1,7 @@
 #include "der/opf/opf.h"
 
+#include <algorithm>
+
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "demonstrations/cases.h"
