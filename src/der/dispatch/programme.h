@@ -48,13 +48,8 @@ struct Programme {
 /// ValueError for what cannot be used.
 DispatchProblem prepared(DispatchProblem problem, bool same_names);
 
-/// Columns without those of the first or of the last steps, to link each step with one before.
-inline milp::Indices later(const milp::Indices& columns, int steps = 1) {
-  return {columns.begin() + steps, columns.end()};
-}
-inline milp::Indices earlier(const milp::Indices& columns, int steps = 1) {
-  return {columns.begin(), columns.end() - steps};
-}
+using milp::earlier;
+using milp::later;
 
 /// What a bought kWh costs at a step, with its CO2.
 double purchase_price(const DispatchProblem& problem, int t);
