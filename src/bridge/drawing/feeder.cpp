@@ -45,8 +45,14 @@ class Conversion {
     for (int node = 1; node < topology_.n; ++node) feeder_.add_bus(name(node), topology_.kv[node]);
   }
 
+  bool is_transformer(const SeriesElement& element) const {
+    const auto has_ratio = [](const Branch* branch) { return branch->equivalent().hasRatio; };
+    if (options_.taps_as_lines && std::ranges::none_of(element.branches, has_ratio)) return false;
+    return topology_.series_tap(element) != nullptr;
+  }
+
   void add_series(const SeriesElement& element) {
-    if (topology_.series_tap(element)) {
+    if (is_transformer(element)) {
       const FeederTransformer seen = topology_.feeder_transformer(element);
       constexpr double s_kva = 1000;  // what the impedance refers to
       const Complex percent = 100.0 * seen.z / (seen.kv2 * seen.kv2 * kilo / s_kva);

@@ -100,7 +100,7 @@ std::string section_of(const OPFResult& result) {
 
 std::string solve_opf(Network& network, const Request& request) {
   const Topology topology(network);
-  DrawnFeeder drawn = to_feeder(topology);
+  DrawnFeeder drawn = to_feeder(topology, {.taps_as_lines = true});
   drawn.feeder.ders.clear();
   drawn.units.clear();
   const EconomicHeader header = econ_header(request);

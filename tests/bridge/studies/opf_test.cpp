@@ -1,0 +1,54 @@
+#include "bridge/studies/opf.h"
+
+#include <gtest/gtest.h>
+
+#include "bridge/drawn.h"
+
+namespace {
+
+// A load of 1 MW behind a line, and what else stands beside it or in the line.
+Drawing feeder(const std::string& line = "") {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Impedance", element("R_X", "[4, 1]") + line, "1", "2");
+  drawing.add("PQbus", element("Pload", "1"), "2", "N");
+  return drawing;
+}
+
+TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
+  Drawing drawing = feeder();
+  drawing.header("load-profile", "[1, 0.9]").header("price-import", "[50, 150]");
+  const int battery = drawing.add(
+      "PVbus", element("derType", "bess") + element("Emax", "1") + element("Pgen", "0.2"), "2",
+      "N");
+  Drawn drawn(drawing);
+  solve_opf(drawn.network, drawn.request);
+  EXPECT_NEAR(drawn.dipole(battery).busValues().Pgen, -0.2, 1e-6);
+  EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 1 + 0.2 + 4 * 1.2 * 1.2 / 400, 1e-3);
+}
+
+TEST(DrawnOptimalPowerFlow, TakesATapChangerAtRatioOneForALine) {
+  const std::string tap = element("tapStepPct", "1.5");
+  const struct {
+    std::string line;
+    bool is_line;
+  } cases[] = {
+      {tap + element("tapPos", "0"), true},
+      {tap + element("tapPos", "1"), false},
+      {tap + element("phaseShift", "30"), false},
+  };
+  for (const auto& [line, is_line] : cases) {
+    Drawing drawing = feeder(line);
+    drawing.add("Impedance", element("R_X", "[4, 1]") + line, "2", "3");
+    drawing.add("Impedance", element("R_X", "[4, 1]") + line, "2", "3");
+    drawing.add("PQbus", element("Pload", "1"), "3", "N");
+    Drawn drawn(drawing);
+    const std::string refusal = refusal_of([&] { solve_opf(drawn.network, drawn.request); });
+    EXPECT_EQ(refusal.empty(), is_line) << line << refusal;
+    // V² falls by 2 R P, with 2 MW in the first line and 1 MW in the two others side by side.
+    if (!is_line) continue;
+    EXPECT_NEAR(drawn.dipole(6).busValues().V, 20 - (4 * 2 + 2 * 1) / 20.0, 0.02);
+  }
+}
+
+}  // namespace
