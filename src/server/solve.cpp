@@ -69,7 +69,7 @@ Outcome load_flow(Network& network, const Request& request) {
 }
 
 Outcome json_study(Network& network, const Request& request) {
-  return {.sections = solve_study(request, network.problemType)};
+  return {.sections = solve_study(network, request)};
 }
 
 // A study on the drawn network, which returns its section of the answer.

@@ -9,6 +9,7 @@
 #include "base/texts.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
+#include "der/milp/model.h"
 #include "request/answer_format.h"
 
 namespace microgrid {
@@ -66,7 +67,7 @@ void report(const Runs& runs, const Components& units, double energy, const Limi
                             "≤ " + answer_format::fmt(limits.ens_max) + " %",
                             percent <= limits.ens_max + 1e-6});
   const auto is_optimal = [](const DispatchResult& result) {
-    return result.status.find("Optimal") != std::string::npos;
+    return der::milp::remark_on(result.status).empty();
   };
   outcome.checks.push_back({"résolution du dispatch",
                             runs.on_grid.status + ", " + runs.island.status, "optimale",

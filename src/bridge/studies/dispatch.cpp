@@ -27,7 +27,7 @@ GensetEntry reference_genset(Dipole& slack) {
           .start_cost = Genset().start_cost};
 }
 
-std::string section_of(const DispatchResult& result) {
+std::string section_of(Network& network, const DispatchResult& result) {
   SeriesByName series;
   for (const char* name :
        {"load", "grid_import", "grid_export", "shed", "curtail", "shift_down", "shift_up"}) {
@@ -35,7 +35,7 @@ std::string section_of(const DispatchResult& result) {
   }
   Indicators kpi = result.kpi;
   for (const auto& [item, cost] : result.breakdown) kpi["coût " + item] = cost;
-  return kpi_section("dispatch", result.cost, kpi, series, result.status);
+  return kpi_section(network, "dispatch", result.cost, kpi, series, result.status);
 }
 
 }  // namespace
@@ -52,5 +52,5 @@ std::string solve_dispatch(Network& network, const Request& request) {
   const DispatchResult result = der::dispatch::solve_dispatch(site.problem, {.same_names = true});
   site.show(result.schedule);
   if (on_grid) slack.out_tags = {{"Pt", scaled(exchange(result.schedule), 1e-3)}};
-  return section_of(result);
+  return section_of(network, result);
 }

@@ -20,14 +20,16 @@ json::Object read_document(const Request& request) {
 
 }  // namespace
 
-std::string solve_study(const Request& request, std::string_view solve_name) {
+std::string solve_study(Network& network, const Request& request) {
   json::Object document = read_document(request);
-  if (solve_name != "study" && !document.contains("study")) {
-    document["study"] = std::string(solve_name);
+  if (network.problemType != "study" && !document.contains("study")) {
+    document["study"] = network.problemType;
   }
   json::Object result = der::api::run(document);
-  if (result.at("status") != "ok") {
-    throw BridgeError(*result.at("message").get_if<std::string>());
+  if (const json::Value* message = result.find("message")) {
+    const std::string& text = *message->get_if<std::string>();
+    if (result.at("status") != "ok") throw BridgeError(text);
+    network.warnings.push_back(text);
   }
   const std::string text = json::write(result);
   result = {};  // a long series and its text, escaped, need not be in memory together with it

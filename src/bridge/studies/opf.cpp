@@ -83,8 +83,8 @@ void show_step(const Topology& topology, DrawnFeeder drawn, const Components& un
   show_load_flow(topology, drawn, load_scale);
 }
 
-std::string section_of(const OPFResult& result) {
-  return kpi_section("opf", result.cost, result.kpi,
+std::string section_of(Network& network, const OPFResult& result) {
+  return kpi_section(network, "opf", result.cost, result.kpi,
                      {{"load_kw", scaled(result.load_kw, 1e-3)},
                       {"import", scaled(result.import_kw, 1e-3)},
                       {"export", scaled(result.export_kw, 1e-3)},
@@ -121,5 +121,5 @@ std::string solve_opf(Network& network, const Request& request) {
   const auto highest = std::ranges::max_element(header.load_profile);
   show_step(topology, std::move(drawn), units, result, highest - header.load_profile.begin(),
             *highest);
-  return section_of(result);
+  return section_of(network, result);
 }

@@ -259,7 +259,7 @@ std::string solve_vpp(Network& network, const Request& request) {
 
   plant.show(result.schedule);
   topology.slack_dipole->out_tags = {{"Pt", scaled(exchange(result.schedule), 1 / kilo)}};
-  std::string section = kpi_section("vpp", result.cost, kpi,
+  std::string section = kpi_section(network, "vpp", result.cost, kpi,
                                     series_of(plant, result, response, left, state), result.status);
   if (response) {
     constexpr std::string_view end = "</vpp>\n";

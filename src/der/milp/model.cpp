@@ -14,6 +14,11 @@ void Each::require(std::size_t elements) const {
                     std::to_string(elements));
 }
 
+std::string remark_on(std::string_view status) {
+  if (status.find("Optimal") != std::string_view::npos) return "";
+  return std::string(status) + " : le plan est le meilleur trouvé, un autre peut coûter moins";
+}
+
 Series Solution::values(const Indices& columns) const {
   Series result;
   result.reserve(columns.size());

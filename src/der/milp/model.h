@@ -2,6 +2,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/complex.h"
@@ -94,6 +95,9 @@ struct SolveOptions {
   const Series* held = nullptr;
 };
 
+/// What the user should know of a plan with this status; empty when it is proven to be optimal.
+std::string remark_on(std::string_view status);
+
 struct Solution {
   double objective = 0;  ///< with the model's constant
   std::string status;    ///< holds "Optimal" when the point is proven to be
@@ -104,7 +108,7 @@ struct Solution {
   Series x;                            ///< every column; integers may be off by rounding
   OrderedMap<std::string, int> first;  ///< first column of each block, in their order
 
-  bool optimal() const { return status.find("Optimal") != std::string::npos; }
+  bool optimal() const { return remark_on(status).empty(); }
   /// The values of these columns.
   Series values(const Indices& columns) const;
   /// The values of a block. Throws a KeyError for a name that no block bears.

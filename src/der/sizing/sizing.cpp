@@ -123,7 +123,7 @@ SizingResult solve_sizing(const SizingProblem& problem, const SizingOptions& opt
       milp::search(plant.model, {.settle = [&](Series& x) { plant.settle(x); }, .eased = plant.zb},
                    {.time_limit = options.time_limit, .mip_rel_gap = options.gap});
 
-  SizingResult result{.sizes = sizes_of(problem, plant, solution)};
+  SizingResult result{.sizes = sizes_of(problem, plant, solution), .status = solution.status};
   const Year year(problem, hours, plant, solution);
   result.breakdown = breakdown_of(problem, plant, result.sizes, year);
   for (const auto& [item, cost] : result.breakdown) result.annual_cost += *cost.number();

@@ -88,6 +88,7 @@ struct SizingResult {
   };
 
   Sizes sizes;
+  std::string status;  ///< holds "Optimal" when no plant costs less, but for the gap
   double annual_cost = 0;
   double npc = 0;        ///< all costs of the project at today's value
   double lcoe = 0;       ///< F/kWh served

@@ -47,4 +47,12 @@ inline json::Value to_json(const ::Value& value) {
   return value.empty() ? json::Value() : to_json(*value.number());
 }
 
+/// Adds to what the user should know beside a result, its "message".
+inline void add_remark(json::Object& result, const std::string& remark) {
+  if (remark.empty()) return;
+  const json::Value* message = result.find("message");
+  const std::string before = message ? *message->get_if<std::string>() + " ; " : "";
+  result["message"] = before + remark;
+}
+
 }  // namespace der

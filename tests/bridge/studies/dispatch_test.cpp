@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "base/series.h"
+#include "bridge/drawing/economics.h"
 #include "bridge/drawn.h"
+#include "der/milp/solver.h"
 
 namespace {
 
@@ -28,6 +30,16 @@ TEST(DrawnDispatch, OfAnIslandRunsItsReferenceSet) {
               solve_dispatch(unrated.network, unrated.request);
             }),
             "SlackBus1 : puissance Sn (MVA) du groupe de référence manquante");
+}
+
+TEST(EconomicSection, WarnsOfAPlanThatIsNotProven) {
+  Network network;
+  kpi_section(network, "dispatch", 0, {}, {}, "Optimal");
+  EXPECT_TRUE(network.warnings.empty());
+  kpi_section(network, "dispatch", 0, {}, {}, der::milp::out_of_time);
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{"durée maximale atteinte : le plan est le "
+                                     "meilleur trouvé, un autre peut coûter moins"});
 }
 
 TEST(DrawnDispatch, NamesTheSettingThatIsNoNumber) {

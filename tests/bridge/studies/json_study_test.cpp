@@ -7,8 +7,9 @@
 namespace {
 
 std::string solve(const std::string& document, const char* solve_name = "study") {
-  return solve_study(Request("<solve>study</solve><study-json>" + document + "</study-json>"),
-                     solve_name);
+  Network network;
+  network.problemType = solve_name;
+  return solve_study(network, Request("<study-json>" + document + "</study-json>"));
 }
 
 std::string refusal(const std::string& document, const char* solve_name = "study") {
@@ -30,7 +31,8 @@ TEST(Study, AnswersWithItsResult) {
 
 TEST(Study, TellsWhyThereIsNoResult) {
   EXPECT_NE(refusal(" \n ").find("<study-json>"), std::string::npos);
-  EXPECT_THROW(solve_study(Request("<solve>study</solve>"), "study"), BridgeError);
+  Network network;
+  EXPECT_THROW(solve_study(network, Request("<solve>study</solve>")), BridgeError);
   EXPECT_EQ(refusal("{}"), "ValueError: étude inconnue : None");
   // The problem type names the kind of a document that names none.
   EXPECT_EQ(refusal(R"({"t_end": null})", "emt").find("TypeError: t_end"), 0u);
