@@ -8,6 +8,35 @@
 #include "circuit/network.h"
 
 namespace equipment {
+namespace {
+
+// Warns of a value with digits that its reader can't take, and says what comes of it.
+void warn(const Dipole& dipole, std::string_view key, const Value& value, std::string_view fault,
+          std::string_view effect) {
+  const std::string text = value.text();
+  if (text.find_first_of("0123456789") == std::string::npos) return;
+  dipole.network.warnOnce(
+      texts::format("%s : %s = \"%s\" %s (le séparateur décimal est le point) : %s",
+                    {dipole.name.value_or(dipole.type()), key, text, fault, effect}));
+}
+
+// As many numbers as stand at the front of a list, or of a text with or without brackets.
+Value::Numbers numbers_of(const Value& value) {
+  if (const auto* list = value.get_if<Value::Numbers>()) return *list;
+  Value::Numbers found;
+  const auto* text = value.get_if<std::string>();
+  if (!text) return found;
+  std::string plain = *text;
+  std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
+  for (const std::string_view piece : texts::split(plain, ',')) {
+    const auto number = numbers::parse(piece);
+    if (!number) break;
+    found.push_back(*number);
+  }
+  return found;
+}
+
+}  // namespace
 
 double number(const Dipole& dipole, std::string_view key, double otherwise) {
   const Value* value = dipole.extra.find(key);
@@ -18,13 +47,9 @@ double number(const Dipole& dipole, std::string_view key, double otherwise) {
   return number && !std::isnan(*number) ? *number : otherwise;
 }
 
-void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& value) {
-  const auto* text = value.get_if<std::string>();
-  if (!text || text->find_first_of("0123456789") == std::string::npos) return;
-  dipole.network.warnOnce(
-      texts::format("%s : %s = \"%s\" n'est pas un nombre (le séparateur décimal est le point) : "
-                    "valeur ignorée",
-                    {dipole.name.value_or(dipole.type()), key, *text}));
+void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& value,
+                     std::string_view effect) {
+  warn(dipole, key, value, "n'est pas un nombre", effect);
 }
 
 int whole(const Dipole& dipole, std::string_view key, int otherwise) {
@@ -67,22 +92,19 @@ std::optional<VarKind> var_kind(const Dipole& dipole) {
   return std::nullopt;
 }
 
-std::optional<std::pair<double, double>> pair(const Dipole& dipole, std::string_view key) {
+Pair pair(const Dipole& dipole, std::string_view key) {
   const Value* value = dipole.extra.find(key);
-  if (!value) return std::nullopt;
-  if (const auto* list = value->get_if<Value::Numbers>(); list && list->size() >= 2) {
-    return std::pair{(*list)[0], (*list)[1]};
+  return value ? pair(dipole, key, *value) : std::nullopt;
+}
+
+Pair pair(const Dipole& dipole, std::string_view key, const Value& value) {
+  const Value::Numbers numbers = numbers_of(value);
+  const bool enough = numbers.size() >= 2;
+  if (numbers.size() != 2) {
+    warn(dipole, key, value, "n'est pas une paire de nombres",
+         enough ? "seuls les deux premiers comptent" : "valeur ignorée");
   }
-  const auto* text = value->get_if<std::string>();
-  if (!text) return std::nullopt;
-  std::string plain = *text;
-  std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
-  const auto pieces = texts::split(plain, ',');
-  if (pieces.size() < 2) return std::nullopt;
-  const auto first = numbers::parse(pieces[0]);
-  const auto second = numbers::parse(pieces[1]);
-  if (!first || !second) return std::nullopt;
-  return std::pair{*first, *second};
+  return enough ? Pair({numbers[0], numbers[1]}) : std::nullopt;
 }
 
 std::string name_key(std::string_view name) {

@@ -43,11 +43,16 @@ class Resolver {
       Line& line = lines_[key];
       if (line.sections.empty()) line.name = name->text();
       line.sections.push_back({dipole, span(*dipole)});
-      const Value* items = dipole->extra.find("mutual0");
-      const auto* text = items ? items->get_if<std::string>() : nullptr;
-      if (!text) continue;
-      for (Coupling& coupling : parse_specs(*text))
-        couplings_.emplace_back(key, std::move(coupling));
+      for (Coupling& coupling : parse_specs(equipment::text(*dipole, "mutual0"))) {
+        if (coupling.Zm) {
+          couplings_.emplace_back(key, std::move(coupling));
+        } else {
+          warnings_.push_back(texts::format(
+              "couplage homopolaire %s – %s : impédance mutuelle illisible (le séparateur décimal "
+              "est le point), couplage ignoré",
+              {line.name, coupling.line}));
+        }
+      }
     }
   }
 
@@ -129,7 +134,7 @@ class Resolver {
         }
         const double sign = (against ? -1 : 1) * place_a.sense * place_b.sense;
         pairs_.push_back({place_a.branch->branchNumber, place_b.branch->branchNumber,
-                          sign * common * coupling.Zm});
+                          sign * common * *coupling.Zm});
       }
     }
   }
@@ -167,10 +172,10 @@ std::vector<Coupling> parse_specs(std::string_view text) {
     };
     const auto Rm = ohms(1);
     const auto Xm = ohms(2);
-    if (field(0).empty() || !Rm || !Xm || (*Rm == 0 && *Xm == 0)) continue;
+    if (field(0).empty() || (Rm == 0.0 && Xm == 0.0)) continue;
     const std::string sense = texts::lower(field(3));
     couplings.push_back({std::string(field(0)),
-                         {*Rm, *Xm},
+                         Rm && Xm ? std::optional(Complex(*Rm, *Xm)) : std::nullopt,
                          sense == "same"       ? Sense::same
                          : sense == "opposite" ? Sense::opposite
                                                : Sense::by_terminals});

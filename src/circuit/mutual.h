@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -38,10 +39,11 @@ std::pair<double, double> span(const Dipole& section);
 
 enum class Sense { same, opposite, by_terminals };
 
-/// One item of mutual0: a line coupled over its whole length by Zm.
+/// One item of mutual0: a line coupled over its whole length by Zm, which is absent when it is
+/// unreadable.
 struct Coupling {
   std::string line;
-  Complex Zm;
+  std::optional<Complex> Zm;
   Sense sense;
 };
 std::vector<Coupling> parse_specs(std::string_view text);

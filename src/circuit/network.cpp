@@ -1,7 +1,5 @@
 #include "circuit/network.h"
 
-#include <algorithm>
-
 #include "base/texts.h"
 
 Dipole& Network::add(std::string type, std::optional<std::string> name) {
@@ -12,7 +10,8 @@ Dipole& Network::add(std::string type, std::optional<std::string> name) {
 }
 
 void Network::warnOnce(const std::string& text) {
-  if (std::find(warnings.begin(), warnings.end(), text) == warnings.end()) warnings.push_back(text);
+  for (; known_ < warnings.size(); ++known_) known_warnings_.insert(warnings[known_]);
+  if (!known_warnings_.contains(text)) warnings.push_back(text);
 }
 
 void Network::checkResults() {

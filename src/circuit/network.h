@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <utility>
@@ -65,7 +66,7 @@ class Network {
 
   std::string problemType = "linearSystem";
   std::string errorMessage;           ///< empty unless the calculation failed
-  std::vector<std::string> warnings;  ///< in the order in which they arose
+  std::vector<std::string> warnings;  ///< in the order in which they arose; none is taken out
   std::optional<bool> converged;      ///< of the last load flow
   int iterations = 0;
 
@@ -160,6 +161,8 @@ class Network {
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   std::vector<Equivalent> equivalents() const;
 
+  std::set<std::string> known_warnings_;  ///< the first `known_` of the warnings
+  std::size_t known_ = 0;
   Wiring wiring_;
   std::deque<Dipole> dipoles_;
   std::vector<Port*> junction_ports_;  ///< the ports of all junctions, one junction after the other

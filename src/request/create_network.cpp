@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <tuple>
 #include <unordered_map>
 
 #include "base/error.h"
@@ -29,8 +30,7 @@ bool unused(Dipole&, const Value&) { return true; }
 
 bool resistance_and_reactance(Dipole& dipole, const Value& value) {
   if (const auto* list = value.get_if<Value::Numbers>(); list && list->size() >= 2) {
-    dipole.R = (*list)[0];
-    dipole.Xs = (*list)[1];
+    std::tie(dipole.R, dipole.Xs) = *equipment::pair(dipole, "R_X", value);
     return true;
   }
   const auto* text = value.get_if<std::string>();
@@ -156,6 +156,15 @@ void take_entry(Dipole& dipole, std::string_view name, Value value) {
   }
 }
 
+// Every calculation asks for the ratio in its loops, too often to warn there.
+void check_ratio(const Dipole& dipole) {
+  for (const std::string_view key : {"tapRatio", "phaseShift"}) {
+    const Value* value = dipole.extra.find(key);
+    if (!value || value->number()) continue;
+    equipment::warn_unreadable(dipole, key, *value, "rapport de transformation 1 utilisé");
+  }
+}
+
 void read_dipole(Network& network, xml::Element element) {
   const std::string type(texts::trim(element.child("type").text()));
   Dipole& dipole = createObject(type, network);
@@ -168,6 +177,7 @@ void read_dipole(Network& network, xml::Element element) {
                  [&](Value value) { take_entry(dipole, child.name(), std::move(value)); });
     }
   }
+  check_ratio(dipole);
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
                                     {dipole.nameOrNone(), ports.size()}));

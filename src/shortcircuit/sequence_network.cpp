@@ -1,5 +1,7 @@
 #include "shortcircuit/sequence_network.h"
 
+#include <utility>
+
 #include "base/texts.h"
 #include "circuit/branch.h"
 #include "circuit/equipment.h"
@@ -31,6 +33,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   network_.Ubase = drawn.Ubase;
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
+  told_ = network_.warnings.size();  // by the drawn network
 
   if (!network_.findPort(fault.neutral_port)) {
     throw ShortCircuitError(texts::format("port neutre %s introuvable", {fault.neutral_port}));
@@ -76,7 +79,6 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   }
   network_.findNodes();
   network_.findBranches();
-  network_.warnings.clear();  // those of the drawn network again
 }
 
 Dipole& SequenceNetwork::connect(Dipole& dipole, Port& in, Port& out) {
@@ -180,7 +182,8 @@ SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warn
   constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
   injection_->setJ(1);
   solve(std::string("réseau ") + names[sequence_]);
-  warnings.insert(warnings.end(), network_.warnings.begin(), network_.warnings.end());
+  const std::vector<std::string>& all = network_.warnings;
+  warnings.insert(warnings.end(), all.begin() + std::exchange(told_, all.size()), all.end());
   if (!is_fault_tied_to_neutral()) return {Z_OPEN, {}};
   NetworkState state = read_state();
   return {potential(*fault_port_, state), std::move(state)};

@@ -97,6 +97,7 @@ class SequenceNetwork {
   NetworkState read_state() const;
 
   Network network_;
+  std::size_t told_ = 0;  ///< warnings of the network that the answer holds
   std::vector<Element> elements_;
   int sequence_ = 1;
   bool minimum_;

@@ -23,6 +23,27 @@ TEST(Equipment, WholeNumbers) {
   }
 }
 
+// A mistyped number is told once, however often it is read; a word for "none" is not.
+TEST(Equipment, UnreadableNumbersAreWarnedOf) {
+  Network network;
+  Dipole& dipole = kinds::PQbus(network);
+  dipole.name = "M1";
+  dipole.extra["imSn"] = "0,5";
+  dipole.extra["imRX"] = "aucun";
+  dipole.extra["lineSpan"] = Value::Numbers{0, 0, 5};
+  for (int reading = 0; reading < 2; ++reading) {
+    EXPECT_EQ(equipment::number(dipole, "imSn", 3), 3);
+    EXPECT_EQ(equipment::number(dipole, "imRX", 4), 4);
+    EXPECT_EQ(equipment::pair(dipole, "lineSpan"), std::pair(0.0, 0.0));
+  }
+  const std::string point = " (le séparateur décimal est le point) : ";
+  EXPECT_EQ(network.warnings,
+            (std::vector<std::string>{
+                "M1 : imSn = \"0,5\" n'est pas un nombre" + point + "valeur ignorée",
+                "M1 : lineSpan = \"[0.0, 0.0, 5.0]\" n'est pas une paire de nombres" + point +
+                    "seuls les deux premiers comptent"}));
+}
+
 TEST(Equipment, UnnamedEquipmentIsCalledByItsId) {
   Network network;
   Dipole& dipole = kinds::PQbus(network);

@@ -21,7 +21,7 @@ TEST(Mutual, ReadsSpansAndCouplings) {
     EXPECT_EQ(mutual::span(section), span) << value.text();
   }
   EXPECT_TRUE(mutual::parse_specs("L2;0;0;same").empty());
-  EXPECT_TRUE(mutual::parse_specs("L2;0,05;0,3").empty());
+  EXPECT_EQ(mutual::parse_specs("L2;0,05;0,3").at(0).Zm, std::nullopt);
   const auto couplings = mutual::parse_specs("| L2 ; 0.1 ; 0.3 ; Opposite |;1;1|L3;;0.3;reverse");
   ASSERT_EQ(couplings.size(), 2u);
   EXPECT_EQ(couplings[0].line, "L2");
@@ -80,7 +80,7 @@ TEST_F(ParallelLines, SenseDecidesTheSign) {
 }
 
 TEST_F(ParallelLines, WarnsOfWhatCannotBeCoupled) {
-  half1.extra["mutual0"] = "L9;0.5;0";
+  half1.extra["mutual0"] = "L9;0.5;0|7;0,05;0,3";
   half2.extra["mutual0"] = "7;0.5;0|L9;1;1";
   other.extra["tapRatio"] = 2.0;
   network.findNodes();
@@ -89,9 +89,12 @@ TEST_F(ParallelLines, WarnsOfWhatCannotBeCoupled) {
   const std::string refused =
       "couplage homopolaire A – 7 : branche non couplable (transformateur, source ou impédance "
       "nulle), couplage ignoré";
-  EXPECT_EQ(warnings, (std::vector<std::string>{
-                          "couplage homopolaire A – L9 : ligne L9 introuvable, couplage ignoré",
-                          refused, refused}));
+  EXPECT_EQ(warnings,
+            (std::vector<std::string>{
+                "couplage homopolaire A – 7 : impédance mutuelle illisible (le séparateur "
+                "décimal est le point), couplage ignoré",
+                "couplage homopolaire A – L9 : ligne L9 introuvable, couplage ignoré", refused,
+                refused}));
 }
 
 TEST_F(ParallelLines, SingularGroupStaysUncoupled) {

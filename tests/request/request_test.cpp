@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/numbers.h"
+#include "base/texts.h"
 
 namespace {
 
@@ -121,16 +122,26 @@ TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
             "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
 }
 
-TEST(CreateNetwork, WarnsOfNumbersThatHaveNoEffect) {
-  Network network;
-  create_network(
-      network, Request("<dipoles>" +
-                       dipole("Resistor", "<name>R1</name><R>0,5</R><f>Hz</f>", "<port/><port/>") +
-                       "</dipoles>"));
-  EXPECT_EQ(network.networkComponents[0]->R, 0);
-  EXPECT_EQ(network.warnings,
-            std::vector<std::string>{"R1 : R = \"0,5\" n'est pas un nombre (le séparateur décimal "
-                                     "est le point) : valeur ignorée"});
+TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
+  const std::string point = " (le séparateur décimal est le point) : ";
+  const std::pair<const char*, std::string> cases[] = {
+      {"<R>0,5</R><f>Hz</f>", "R = \"0,5\" n'est pas un nombre" + point + "valeur ignorée"},
+      {"<R_X>[1,5, 1,75]</R_X>", "R_X = \"[1.0, 5.0, 1.0, 75.0]\" n'est pas une paire de nombres" +
+                                     point + "seuls les deux premiers comptent"},
+      {"<tapRatio>2,5</tapRatio><phaseShift>30</phaseShift>",
+       "tapRatio = \"2,5\" n'est pas un nombre" + point + "rapport de transformation 1 utilisé"},
+      {"<phaseShift>30°</phaseShift>",
+       "phaseShift = \"30°\" n'est pas un nombre" + point + "rapport de transformation 1 utilisé"},
+      {"<R_X>[1.5, 1.75]</R_X><tapRatio>2.5</tapRatio>", ""},
+  };
+  for (const auto& [elements, warning] : cases) {
+    Network network;
+    create_network(network, Request("<dipoles>" +
+                                    dipole("Impedance", "<name>Z</name>" + std::string(elements),
+                                           "<port/><port/>") +
+                                    "</dipoles>"));
+    EXPECT_EQ(texts::join(network.warnings, "|"), warning.empty() ? "" : "Z : " + warning);
+  }
 }
 
 TEST(CreateNetwork, RefusesWhatItCannotBuild) {
