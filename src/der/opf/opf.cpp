@@ -5,6 +5,7 @@
 
 #include "base/series.h"
 #include "base/texts.h"
+#include "der/opf/reactive_power.h"
 #include "der/opf/replay.h"
 #include "der/opf/schedule.h"
 
@@ -103,6 +104,7 @@ Indicators indicators(const OPFResult& result, const opf::Schedule& schedule, do
 OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   const Programme programme(problem);
   opf::Schedule schedule = opf::find_schedule(programme, options);
+  opf::cancel_opposite(programme, schedule.solution.x);
   OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
   read_network(programme, schedule.solution, result);
   read_units(programme, schedule.solution, result);

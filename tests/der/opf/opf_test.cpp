@@ -200,6 +200,31 @@ TEST(OptimalPowerFlow, LineOfOnePhase) {
   EXPECT_NEAR(result.v_min_ac[0], result.v_min_lin[0], 1e-5);
 }
 
+// The third line is a closed breaker.
+TEST(OptimalPowerFlow, UnitsOnABusbarSupplyReactivePowerInOneDirection) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_bus("D", 10);
+  problem.feeder.add_line(Line::balanced({.frm = "C", .to = "D"}));
+  problem.feeder.add_load(Load::balanced("C", 900, 300));
+  problem.load_profile = {1, 0.4, 0.7};
+  for (const char* bus : {"A", "A", "C", "D", "D"}) {
+    problem.renewables.push_back({.bus = bus, .p_avail = {100}, .s_kva = 500});
+  }
+  const OPFResult result = solve_opf(problem);
+  const auto& units = result.renewables;
+  for (std::size_t step = 0; step < problem.load_profile.size(); ++step) {
+    const std::vector<double> busbars[] = {
+        {result.q_source[step], units[0].q[step], units[1].q[step]},
+        {units[2].q[step], units[3].q[step], units[4].q[step]}};
+    for (const std::vector<double>& q : busbars) {
+      const auto [least, most] = std::ranges::minmax(q);
+      EXPECT_GE(least * most, 0) << least << " against " << most;
+    }
+    // What the feeder draws stays, or the load flow would lose more than the plan.
+    EXPECT_NEAR(result.loss_ac_kw[step], result.loss_quadratic_kw[step], 0.01);
+  }
+}
+
 TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
   OPFProblem problem = two_lines();
   problem.feeder.add_load(Load::balanced("B", 1000, 0));

@@ -1,0 +1,54 @@
+#include "der/opf/reactive_power.h"
+
+#include <numeric>
+
+namespace der::opf {
+namespace {
+
+using Suppliers = std::vector<const Indices*>;  // their columns of reactive power
+
+// By bus. Those of buses that a line without impedance joins stand together, unless it has a limit.
+std::vector<Suppliers> suppliers_of(const Programme& programme) {
+  const OPFProblem& problem = programme.problem;
+  std::vector<int> busbar(programme.topology.names.size());
+  std::iota(busbar.begin(), busbar.end(), 0);
+  for (const Branch& branch : programme.branches) {
+    const bool joins = branch.charged_ohm() == 0 && !problem.s_line_max.contains(branch.name);
+    if (joins) busbar[branch.j] = busbar[branch.i];
+  }
+  std::vector<Suppliers> suppliers(busbar.size());
+  suppliers[programme.topology.order.front()] = {&programme.q_source};
+  const auto add = [&](const auto& units, const auto& columns) {
+    for (std::size_t k = 0; k < units.size(); ++k) {
+      if (columns[k].q.empty()) continue;
+      const std::size_t bus = *problem.feeder.buses.place(units[k].bus);
+      suppliers[busbar[bus]].push_back(&columns[k].q);
+    }
+  };
+  add(problem.renewables, programme.renewables);
+  add(problem.gensets, programme.gensets);
+  add(problem.storages, programme.storages);
+  return suppliers;
+}
+
+void cancel_opposite(const Suppliers& suppliers, std::size_t step, Series& x) {
+  double supplied = 0;
+  double drawn = 0;
+  for (const Indices* q : suppliers) (x[(*q)[step]] > 0 ? supplied : drawn) += x[(*q)[step]];
+  const double left = supplied + drawn;
+  const double stronger = left > 0 ? supplied : drawn;
+  for (const Indices* q : suppliers) {
+    double& own = x[(*q)[step]];
+    own = own * stronger > 0 ? own / stronger * left : 0;
+  }
+}
+
+}  // namespace
+
+void cancel_opposite(const Programme& programme, Series& x) {
+  for (const Suppliers& suppliers : suppliers_of(programme)) {
+    for (int step = 0; step < programme.steps.count; ++step) cancel_opposite(suppliers, step, x);
+  }
+}
+
+}  // namespace der::opf
