@@ -82,7 +82,6 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
   }
   der::loadflow3ph::Sweep sweep(drawn.feeder);
   Supply supply;
-  std::vector<der::PhaseVector> voltages;
   for (int step = 0; step < settings.steps(); ++step) {
     for (std::size_t k = 0; k < stations.list.size(); ++k) {
       const Dipole& dipole = *stations.list[k].dipole;
@@ -92,7 +91,7 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
     for (std::size_t k = 0; k < production.available.size(); ++k) {
       sweep.inverters[k].p_kw = production.available[k][step];
     }
-    der::LoadFlowResult result = sweep.solve({.v0 = voltages});
+    const der::LoadFlowResult result = sweep.solve();
     if (!result.converged) {
       throw BridgeError(texts::format("balayage non convergé au pas %d", {step}));
     }
@@ -102,7 +101,6 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
     double local = production.constant;
     for (const Complex power : result.S_der) local += power.real();
     supply.local.push_back(local);
-    voltages = std::move(result.V);
   }
   return supply;
 }

@@ -22,10 +22,9 @@ NetworkState check_network(const Topology& topology, const std::vector<SetPoints
   }
   der::loadflow3ph::Sweep sweep(feeder);
   NetworkState state;
-  std::vector<der::PhaseVector> voltages;
   for (std::size_t step = 0; step < load_factors.size(); ++step) {
     for (std::size_t k = 0; k < units.size(); ++k) sweep.inverters[k].p_kw = units[k].power[step];
-    der::LoadFlowResult result = sweep.solve({.load_scale = load_factors[step], .v0 = voltages});
+    const der::LoadFlowResult result = sweep.solve({.load_scale = load_factors[step]});
     if (!result.converged) {
       throw BridgeError(texts::format("balayage non convergé au pas %d", {step}));
     }
@@ -36,7 +35,6 @@ NetworkState check_network(const Topology& topology, const std::vector<SetPoints
     state.v_min.push_back(result.v_min().value);
     state.v_max.push_back(result.v_max().value);
     state.loading.push_back(loading);
-    voltages = std::move(result.V);
   }
   return state;
 }

@@ -3,12 +3,6 @@
 #include <algorithm>
 
 namespace der::flisr {
-namespace {
-
-constexpr double tolerance = 1e-8;  // of voltages, pu; ten times that for the set points
-constexpr int most_sweeps = 200;
-
-}  // namespace
 
 BalancedLoadFlow::BalancedLoadFlow(const DistGrid& grid)
     : grid_(grid),
@@ -37,13 +31,12 @@ BalancedLoadFlow::Outcome BalancedLoadFlow::solve(const Configuration& closed,
     units_[k].connected = connected[k] && place_[units_[k].node];
     may_swing |= units_[k].connected && units_[k].inverter.follows_voltage();
   }
-  double relax = 0.6;
+  loadflow3ph::Options options;
   start();
-  Outcome outcome = iterate(relax);
-  while (outcome != Outcome::solved && may_swing && relax > 0.05) {
-    relax /= 3;
+  Outcome outcome = iterate(options);
+  while (outcome != Outcome::solved && may_swing && slow_down(options)) {
     start();
-    outcome = iterate(relax);
+    outcome = iterate(options);
   }
   return outcome;
 }
@@ -84,12 +77,12 @@ void BalancedLoadFlow::start() {
   for (Unit& unit : units_) unit.s = unit.inverter.at(1.0);
 }
 
-BalancedLoadFlow::Outcome BalancedLoadFlow::iterate(double relax) {
-  for (int sweep = 0; sweep < most_sweeps; ++sweep) {
-    const double moved = draw_currents(relax);
+BalancedLoadFlow::Outcome BalancedLoadFlow::iterate(const loadflow3ph::Options& options) {
+  for (int sweep = 0; sweep < options.max_iter; ++sweep) {
+    const double moved = draw_currents(options.relax);
     const double change = update_voltages();
     if (!std::isfinite(change)) return Outcome::diverged;
-    if (change < tolerance && moved < 10 * tolerance) return Outcome::solved;
+    if (change < options.tol && moved < 10 * options.tol) return Outcome::solved;
   }
   return Outcome::exhausted;
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "der/automation/zones.h"
-#include "der/feeder/inverter.h"
+#include "der/feeder/loadflow3ph.h"
 
 namespace der::flisr {
 
@@ -52,7 +52,7 @@ class BalancedLoadFlow {
   bool follow_edges(const Configuration& closed);
   Supplied behind(int place, int edge) const;
   void start();
-  Outcome iterate(double relax);
+  Outcome iterate(const loadflow3ph::Options& options);
   double draw_currents(double relax);
   double update_voltages();
 

@@ -56,10 +56,9 @@ class Run {
       const std::vector<double> p_kw = power_at(step);
       evaluator_.set_step(study_.load_profile[step], p_kw);
       const Setting former = setting_;
-      LoadFlowResult result = decide(p_kw);
+      const LoadFlowResult result = decide(p_kw);
       count_operations(former);
       record(result);
-      evaluator_.start_from(std::move(result.V));
     }
     add_up();
     return std::move(record_);

@@ -44,7 +44,6 @@ Evaluator::Evaluator(const Feeder& feeder, const std::vector<CapBank>& caps,
 
 void Evaluator::start(Control control) {
   control_ = control;
-  voltages_.clear();
   for (std::size_t k = 0; k < feeder_.ders.size(); ++k) {
     DER unit = feeder_.ders[k];
     if (control == Control::volt_var) unit.control.mode = "volt_var";
@@ -66,7 +65,7 @@ LoadFlowResult Evaluator::run(const Setting& setting) {
   if (control_ == Control::setting) {
     for (std::size_t k = 0; k < setting.q.size(); ++k) sweep_.inverters[k].q_kvar = setting.q[k];
   }
-  LoadFlowResult result = sweep_.solve({.load_scale = load_scale_, .v0 = voltages_});
+  LoadFlowResult result = sweep_.solve({.load_scale = load_scale_});
   ++n_eval_;
   if (!result.converged) throw LoadFlowError("load flow non convergé");
   return result;

@@ -24,12 +24,10 @@ class Evaluator {
   Evaluator(const Evaluator&) = delete;
   Evaluator& operator=(const Evaluator&) = delete;
 
-  /// Begins a strategy: the next load flow starts without voltages of an earlier one.
+  /// Begins a strategy.
   void start(Control control);
   /// Goes to a step of the profile.
   void set_step(double load_scale, const std::vector<double>& p_kw);
-  /// Load flows start from these voltages.
-  void start_from(std::vector<PhaseVector> voltages) { voltages_ = std::move(voltages); }
 
   /// Throws a LoadFlowError when the load flow does not converge.
   LoadFlowResult run(const Setting& setting);
@@ -50,7 +48,6 @@ class Evaluator {
   loadflow3ph::Sweep sweep_;
   Control control_ = Control::own;
   double load_scale_ = 1;
-  std::vector<PhaseVector> voltages_;
   int n_eval_ = 0;
 };
 

@@ -16,8 +16,8 @@ class Inverter {
   /// What the unit delivers at that voltage: active power in kW, reactive power in kvar.
   Complex at(double v_pu) const;
 
-  /// True when the reactive power follows the voltage, which can make a load flow swing.
-  bool follows_voltage() const { return reactive_ == Reactive::volt_var; }
+  /// True when its power follows the voltage, which can make a load flow swing.
+  bool follows_voltage() const { return volt_watt_ || reactive_ == Reactive::volt_var; }
 
   double s_kva() const { return s_kva_; }
 

@@ -49,6 +49,14 @@ bool all_finite(const PhaseVector& v) {
 
 }  // namespace
 
+bool slow_down(Options& options) {
+  if (options.relax <= 0.05) return false;
+  options.relax /= 3;
+  // An inverter that goes this share of its way at a time has 1e-7 of it left after so many steps.
+  options.max_iter = std::max(options.max_iter, static_cast<int>(16 / options.relax));
+  return true;
+}
+
 Sweep::Sweep(const Feeder& feeder)
     : feeder_(feeder), topology_(feeder), names_(names_of(feeder, topology_)) {
   place_buses();
@@ -74,6 +82,8 @@ void Sweep::place_buses() {
     }
     if (k > 0) place_feeding_branch(k);
   }
+  z_[0] = feeder_.z_source.value_or(PhaseMatrix());
+  keep_phases(z_[0], topology_.phases[topology_.order[0]]);
   set_source(feeder_.v_source_pu);
 }
 
@@ -81,6 +91,9 @@ void Sweep::set_source(double v_pu) {
   const double angle = feeder_.angle_source_deg * std::numbers::pi / 180;
   const Complex phase_a = v_pu * v_nom_.front() * std::polar(1.0, angle);
   v_source_ = {phase_a, phase_a * A2, phase_a * A};
+  for (int phase = 0; phase < 3; ++phase) {
+    if (!topology_.phases[topology_.order[0]][phase]) v_source_[phase] = 0;
+  }
 }
 
 void Sweep::place_feeding_branch(std::size_t k) {
@@ -95,10 +108,9 @@ void Sweep::place_feeding_branch(std::size_t k) {
     z_[k] = PhaseMatrix::diagonal(transformer.zt());
     step_down_[k] = 1 / transformer.ratio();
   }
+  keep_phases(z_[k], topology_.phases[bus]);
   for (int phase = 0; phase < 3; ++phase) {
-    const bool present = topology_.phases[bus][phase];
-    reach_[k][phase] = present ? step_down_[k] : 0;
-    for (int other = 0; other < 3 && !present; ++other) z_[k](phase, other) = 0;
+    reach_[k][phase] = topology_.phases[bus][phase] ? step_down_[k] : 0;
   }
 }
 
@@ -179,47 +191,42 @@ LoadFlowResult Sweep::solve(const Options& options) {
   if (options.max_iter < 1) throw value_error("max_iter doit être au moins 1");
   const bool may_swing = std::any_of(inverters.begin(), inverters.end(),
                                      [](const Inverter& i) { return i.follows_voltage(); });
-  double relax = options.relax;
-  start(options);
-  Outcome outcome = iterate(options, relax);
-  while (outcome != Outcome::converged && may_swing && relax > 0.05) {
-    relax /= 3;
-    start(options);
-    outcome = iterate(options, relax);
+  if (!has_converged_) start();
+  Outcome outcome = iterate(options);
+  for (Options slower = options; outcome != Outcome::converged && may_swing && slow_down(slower);) {
+    start();
+    outcome = iterate(slower);
   }
+  has_converged_ = outcome == Outcome::converged;
   if (outcome == Outcome::diverged) {
     throw LoadFlowError("divergence du balayage (tensions non finies) : réseau trop chargé ?");
   }
   LoadFlowResult solved = result(options);
-  solved.converged = outcome == Outcome::converged;
+  solved.converged = has_converged_;
   return solved;
 }
 
-void Sweep::start(const Options& options) {
-  const std::size_t n = place_.size();
-  V_.resize(n);
-  I_.resize(n);
-  if (options.v0.empty()) {
-    V_[0] = v_source_;
-    for (std::size_t k = 1; k < n; ++k) V_[k] = V_[upstream_[k]] * step_down_[k];
-    for (std::size_t k = 0; k < n; ++k) {
-      const PhaseMask& mask = topology_.phases[topology_.order[k]];
-      for (int phase = 0; phase < 3; ++phase) {
-        if (!mask[phase]) V_[k][phase] = 0;
-      }
-    }
-  } else {
-    if (options.v0.size() != n) throw value_error("v0 : une ligne par noeud attendue");
-    for (std::size_t k = 0; k < n; ++k) V_[k] = options.v0[topology_.order[k]];
-  }
-  setpoints_.clear();
-  for (const Inverter& inverter : inverters) setpoints_.push_back(inverter.at(1.0));
+// The voltages without load.
+void Sweep::start() {
+  V_.resize(place_.size());
+  I_.resize(place_.size());
+  V_[0] = v_source_;
+  for (std::size_t k = 1; k < V_.size(); ++k) V_[k] = through_branch(k);
 }
 
-Sweep::Outcome Sweep::iterate(const Options& options, double relax) {
+// The voltage of the upstream bus on the phases of this one, through the ratio of a transformer.
+PhaseVector Sweep::through_branch(std::size_t k) const {
+  PhaseVector V = V_[upstream_[k]];
+  for (int phase = 0; phase < 3; ++phase) V[phase] *= reach_[k][phase];
+  return V;
+}
+
+Sweep::Outcome Sweep::iterate(const Options& options) {
+  setpoints_.clear();
+  for (const Inverter& inverter : inverters) setpoints_.push_back(inverter.at(1.0));
   for (iterations_ = 1;; ++iterations_) {
     draw_load_currents(options);
-    const double moved = draw_unit_currents(relax);
+    const double moved = draw_unit_currents(options.relax);
     collect_currents();
     const double change = update_voltages();
     if (change < options.tol && moved < 10 * options.tol) return Outcome::converged;
@@ -279,14 +286,8 @@ double Sweep::update_voltages() {
     }
     V_[k] = V;
   };
-  PhaseVector V = v_source_;
-  if (feeder_.z_source) V -= *feeder_.z_source * I_[0];
-  change(0, V);
-  for (std::size_t k = 1; k < V_.size(); ++k) {
-    V = V_[upstream_[k]];
-    for (int phase = 0; phase < 3; ++phase) V[phase] *= reach_[k][phase];
-    change(k, V - z_[k] * I_[k]);
-  }
+  change(0, v_source_ - z_[0] * I_[0]);
+  for (std::size_t k = 1; k < V_.size(); ++k) change(k, through_branch(k) - z_[k] * I_[k]);
   if (!std::isfinite(sum) || !all_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
   return std::sqrt(largest);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <vector>
 
 #include "der/feeder/inverter.h"
@@ -17,11 +16,14 @@ namespace der::loadflow3ph {
 
 struct Options {
   double tol = 1e-8;      ///< largest change of a voltage, pu; ten times that for the set points
-  int max_iter = 200;     ///< for each attempt
+  int max_iter = 200;     ///< before it slows down
   double relax = 0.6;     ///< share of the way to its new set point that an inverter goes at a time
   double load_scale = 1;  ///< multiplies the power of every load
-  std::span<const PhaseVector> v0 = {};  ///< voltages to start from, as in a result; may be empty
 };
+
+/// Shortens the steps of the inverters for the next attempt at a load flow in which they swing.
+/// False when they are as short as they get.
+bool slow_down(Options& options);
 
 /// A feeder made ready for many load flows. The feeder must outlive it unchanged; what differs from
 /// one load flow to the next are the options and what the members below change. They count in the
@@ -32,8 +34,8 @@ class Sweep {
   /// or a unit that does not fit to it.
   explicit Sweep(const Feeder& feeder);
 
-  /// Throws a LoadFlowError when the voltages grow beyond all bounds. A load flow that does not
-  /// converge is a result.
+  /// Starts from the voltages of the load flow before, if that converged. Throws a LoadFlowError
+  /// when the voltages grow beyond all bounds. A load flow that does not converge is a result.
   LoadFlowResult solve(const Options& options = {});
 
   std::vector<Inverter> inverters;  ///< of the units, in their order
@@ -72,8 +74,9 @@ class Sweep {
   void place_loads();
   void place_units();
 
-  void start(const Options& options);
-  Outcome iterate(const Options& options, double relax);
+  void start();
+  PhaseVector through_branch(std::size_t k) const;
+  Outcome iterate(const Options& options);
   void draw_load_currents(const Options& options);
   double draw_unit_currents(double relax);
   void collect_currents();
@@ -93,7 +96,7 @@ class Sweep {
   std::vector<int> upstream_;
   std::vector<double> step_down_;             // secondary over primary voltage, 1 for a line
   std::vector<std::array<double, 3>> reach_;  // the same, 0 on the phases that the bus lacks
-  std::vector<PhaseMatrix> z_;                // of the feeding branch; absent phases have no rows
+  std::vector<PhaseMatrix> z_;  // of the feeding branch or the source; absent phases have no rows
   std::vector<double> v_nom_;
   std::vector<PhaseMatrix> shunt_;  // empty when no line has capacitance
   PhaseVector v_source_;
@@ -102,7 +105,8 @@ class Sweep {
   std::vector<std::size_t> load_places_;  // of the feeder's loads among them
   std::vector<PlacedUnit> units_;         // in the order of the feeder
 
-  // The state of the running load flow.
+  // The state of the running load flow, and of the last one.
+  bool has_converged_ = false;
   std::vector<PhaseVector> V_;
   std::vector<PhaseVector> I_;      // drawn at each bus and behind it; for the source the total
   std::vector<Complex> setpoints_;  // kVA

@@ -73,7 +73,6 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
   if (load_profile.empty()) return series;
 
   Sweep sweep(feeder);
-  std::vector<PhaseVector> voltages;
   for (std::size_t step = 0; step < load_profile.size(); ++step) {
     for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
       const Series& available = options.der_profiles[k];
@@ -81,8 +80,7 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
     }
     Options load_flow = options.load_flow;
     load_flow.load_scale = load_profile[step];
-    load_flow.v0 = voltages;
-    LoadFlowResult result = sweep.solve(load_flow);
+    const LoadFlowResult result = sweep.solve(load_flow);
     if (!result.converged) {
       throw LoadFlowError("pas " + std::to_string(step) + " : load flow non convergé");
     }
@@ -90,7 +88,6 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
     for (std::size_t k = 0; k < series.units.size(); ++k) {
       record_unit(series.units[k], sweep.inverters[k].p_kw, result.S_der[k]);
     }
-    voltages = std::move(result.V);
   }
   add_up(series, options);
   return series;

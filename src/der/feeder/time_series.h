@@ -14,7 +14,7 @@ struct SeriesOptions {
   double dt_h = 1;         ///< length of a step, h
   double v_lowest = 0.95;  ///< band outside which the hours are counted, pu
   double v_highest = 1.05;
-  Options load_flow = {};  ///< of every step, which sets `load_scale` and `v0` itself
+  Options load_flow = {};  ///< of every step, which sets `load_scale` itself
 };
 
 struct TimeSeries {
@@ -38,8 +38,8 @@ struct TimeSeries {
   double hours_undervoltage = 0;
 };
 
-/// One load flow for each value of the load profile, which multiplies the loads; each starts from
-/// the voltages of the one before. Throws a LoadFlowError for a step that does not converge.
+/// One load flow for each value of the load profile, which multiplies the loads. Throws a
+/// LoadFlowError for a step that does not converge.
 TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
                        const SeriesOptions& options = {});
 

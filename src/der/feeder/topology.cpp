@@ -52,10 +52,23 @@ class Adjacency {
   std::vector<int> list_;
 };
 
-std::string quoted_list(const std::vector<std::string>& names) {
-  std::string text = "[";
-  for (const std::string& name : names) text += (text.size() > 1 ? ", '" : "'") + name + "'";
-  return text + "]";
+// Throws a LoadFlowError that names the buses without supply, when there are any.
+template <class IsFed>
+void require_supply(const std::vector<std::string>& buses, IsFed is_fed) {
+  std::string unfed;
+  for (std::size_t bus = 0; bus < buses.size(); ++bus) {
+    if (!is_fed(bus)) unfed += (unfed.empty() ? "'" : ", '") + buses[bus] + "'";
+  }
+  if (!unfed.empty()) throw LoadFlowError("noeuds non alimentés : [" + unfed + "]");
+}
+
+// A matrix that has impedance for some phases only leaves out the conductors of the others; one
+// without any is a line without impedance.
+PhaseMask conductors_of(const Line& line) {
+  PhaseMask mask = mask_of(line.phases);
+  if (line.z == PhaseMatrix()) return mask;
+  for (int phase = 0; phase < 3; ++phase) mask[phase] &= line.z(phase, phase) != 0.0;
+  return mask;
 }
 
 }  // namespace
@@ -101,14 +114,9 @@ Topology::Topology(const Feeder& feeder) {
       order.push_back(far);
     }
   }
-  if (order.size() < names.size()) {
-    std::vector<std::string> unfed;
-    for (int bus = 0; bus < n; ++bus) {
-      if (!reached[bus]) unfed.push_back(names[bus]);
-    }
-    throw LoadFlowError("noeuds non alimentés : " + quoted_list(unfed));
-  }
+  require_supply(names, [&](std::size_t bus) { return reached[bus]; });
   find_phases(feeder);
+  require_supply(names, [&](std::size_t bus) { return phases[bus] != PhaseMask(); });
 }
 
 void Topology::find_phases(const Feeder& feeder) {
@@ -117,7 +125,7 @@ void Topology::find_phases(const Feeder& feeder) {
   for (const int bus : order) {
     if (!parent[bus]) continue;
     const auto* line = std::get_if<const Line*>(&branches[*parent_branch[bus]]);
-    const PhaseMask conductors = line ? mask_of((*line)->phases) : PhaseMask{true, true, true};
+    const PhaseMask conductors = line ? conductors_of(**line) : PhaseMask{true, true, true};
     for (int phase = 0; phase < 3; ++phase) {
       phases[bus][phase] &= conductors[phase] && phases[*parent[bus]][phase];
     }

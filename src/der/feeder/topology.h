@@ -35,8 +35,8 @@ class BusFinder {
 struct Topology {
   using Branch = std::variant<const Line*, const Transformer*>;
 
-  /// Throws a LoadFlowError when the feeder is no such tree, or feeds a transformer from its
-  /// secondary.
+  /// Throws a LoadFlowError when the feeder is no such tree, feeds a transformer from its
+  /// secondary, or has a bus that no phase reaches.
   explicit Topology(const Feeder& feeder);
 
   std::vector<std::string> names;
@@ -44,7 +44,7 @@ struct Topology {
   std::vector<std::optional<int>> parent_branch;  ///< what feeds each bus; absent for the source
   std::vector<std::optional<int>> parent;         ///< the bus at its other end
   std::vector<Branch> branches;
-  /// The phases of each bus that reach it over the conductors of the lines before it.
+  /// The phases of each bus that reach it over the conductors of the lines before it, at least one.
   std::vector<PhaseMask> phases;
 
  private:

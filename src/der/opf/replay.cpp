@@ -41,19 +41,16 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
   connect(problem.storages, schedule.storages);
 
   loadflow3ph::Sweep sweep(feeder);
-  std::vector<PhaseVector> voltages;
   Replay found;
   for (std::size_t step = 0; step < problem.load_profile.size(); ++step) {
     for (std::size_t k = 0; k < units.size(); ++k) {
       sweep.inverters[k].p_kw = units[k]->p[step];
       sweep.inverters[k].q_kvar = units[k]->q[step];
     }
-    LoadFlowResult result = sweep.solve({.load_scale = problem.load_profile[step], .v0 = voltages});
+    const LoadFlowResult result = sweep.solve({.load_scale = problem.load_profile[step]});
     found.loss_kw.push_back(result.converged ? result.losses().real() : NAN);
     found.v_min.push_back(result.converged ? result.v_min().value : NAN);
     found.v_max.push_back(result.converged ? result.v_max().value : NAN);
-    voltages.clear();
-    if (result.converged) voltages = std::move(result.V);
   }
   return found;
 }

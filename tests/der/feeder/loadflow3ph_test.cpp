@@ -57,7 +57,9 @@ TEST(LoadFlow, TwoBuses) {
   EXPECT_COMPLEX(result.S_source, Complex(30.7382, 15.3691), 1e-4);
   EXPECT_COMPLEX(result.S_load, Complex(30, 15), 1e-4);
   EXPECT_NEAR(result.vuf_pct[1], 0, 1e-9);
-  EXPECT_EQ(solve(feeder, {.v0 = result.V}).iterations, 1);
+  loadflow3ph::Sweep sweep(feeder);
+  sweep.solve();
+  EXPECT_EQ(sweep.solve().iterations, 1) << "from the voltages found before";
   EXPECT_EQ(result.summary(),
             "Source : P = 30.74 kW, Q = 15.37 kvar ; pertes = 0.74 kW / 0.37 kvar ; Vmin = 0.9760 "
             "pu (B." +
@@ -136,6 +138,14 @@ TEST(LoadFlow, PowersBalanceOnAnUnbalancedFeeder) {
   EXPECT_TRUE(std::isnan(result.vuf_pct[0]));
   EXPECT_NEAR(std::arg(result.V[1][0]), std::numbers::pi / 6, 0.1);
   EXPECT_EQ(result.names->branches, (std::vector<std::string>{"MV-HV", "LV-end", "MV-LV"}));
+  // What enters the transformer leaves it, but for its loss.
+  Complex entering_transformer = 0;
+  Complex leaving = result.loss_branch[2];
+  for (int phase = 0; phase < 3; ++phase) {
+    entering_transformer += result.S_from[2][phase];
+    leaving += result.V[1][phase] * std::conj(result.I_branch[2][phase]) / 1000.0;
+  }
+  EXPECT_COMPLEX(entering_transformer, leaving, 1e-9);
   EXPECT_EQ(result.loading_pct[1], 0);
 }
 
@@ -179,6 +189,34 @@ TEST(LoadFlow, BehindALateralWithOnePhase) {
   EXPECT_LT(result.bus("M")[1], result.bus("B")[1]);
   feeder.add_der({.bus = "M", .s_kva = 3, .p_kw = 2});
   EXPECT_THROW(solve(feeder), LoadFlowError);
+}
+
+// A load on all phases draws a third of its power from the one that is there.
+TEST(LoadFlow, SuppliesOnlyThePhasesThatAreThere) {
+  const auto power = [](auto change, const std::string& bus = "B") {
+    Feeder feeder = two_buses();
+    feeder.loads[0].bus = bus;
+    change(feeder);
+    const LoadFlowResult result = solve(feeder);
+    EXPECT_TRUE(std::isnan(result.bus(bus)[1]));
+    EXPECT_COMPLEX(result.S_source - result.losses(), result.S_load, 1e-6);
+    return result.S_load;
+  };
+  const auto one_phase_source = [](Feeder& f) { f.buses["S"].phases = "a"; };
+  const auto one_phase_line = [](Feeder& f) { f.lines[0].phases = "a"; };
+  const auto one_phase_matrix = [](Feeder& f) { keep_phases(f.lines[0].z, mask_of("a")); };
+  const Complex third(10, 5);
+  EXPECT_COMPLEX(power(one_phase_source, "S"), third, 1e-6);
+  EXPECT_COMPLEX(power(one_phase_source), third, 1e-6);
+  EXPECT_COMPLEX(power(one_phase_line), third, 1e-6);
+  EXPECT_COMPLEX(power(one_phase_matrix), third, 1e-6);
+}
+
+// A line without impedance has all its conductors.
+TEST(LoadFlow, AnIdealLineSuppliesAllPhases) {
+  Feeder feeder = two_buses();
+  feeder.lines[0].z = {};
+  EXPECT_COMPLEX(solve(feeder).S_source, Complex(30, 15), 1e-6);
 }
 
 TEST(LoadFlow, UnitsOfOneNameKeepTheirOwnSetPoints) {
@@ -265,6 +303,11 @@ TEST(LoadFlow, RefusesWhatDoesNotFit) {
               f.add_der({.bus = "B", .s_kva = 10, .p_kw = 5});
             }),
             "LoadFlowError: unité PV1 : phase b absente du noeud B");
+  EXPECT_EQ(failure([](Feeder& f) {
+              f.buses["S"].phases = "a";
+              f.lines[0].phases = "b";
+            }),
+            "LoadFlowError: noeuds non alimentés : ['B']");
   // The tree comes first, whatever the phases are.
   EXPECT_EQ(failure([](Feeder& f) {
               f.buses["B"].phases = "abd";
@@ -275,6 +318,27 @@ TEST(LoadFlow, RefusesWhatDoesNotFit) {
   EXPECT_TRUE(failure([](Feeder& f) {
                 f.add_der({.bus = "B", .s_kva = 1, .phases = ""});
               }).starts_with("ValueError"));
+}
+
+// Laws that are steep for the line behind which the inverter stands.
+TEST(LoadFlow, InvertersSettleAtWhatTheirLawsAskFor) {
+  const struct {
+    const char* mode;
+    double kw, r, x;
+  } cases[] = {
+      {"volt_watt", 300, 0.1, 0},
+      {"volt_watt", 700, 0.1, 0},
+      {"volt_var", 900, 0.1, 0.1},
+      {"vv_vw", 900, 0.1, 0.1},  // so slow that it takes more steps than the first attempt has
+  };
+  for (const auto& [mode, kw, r, x] : cases) {
+    Feeder feeder = two_buses();
+    feeder.lines[0] = Line::balanced({.frm = "S", .to = "B", .r = r, .x = x});
+    feeder.add_der({.bus = "B", .s_kva = 1.1 * kw, .p_kw = kw, .control = {.mode = mode}});
+    const LoadFlowResult result = solve(feeder);
+    EXPECT_TRUE(result.converged) << mode << " " << kw;
+    EXPECT_COMPLEX(result.S_der[0], der_setpoint(feeder.ders[0], result.bus("B")[0]), 1e-2);
+  }
 }
 
 // A steep volt-var law swings at the usual pace and settles at a slower one.

@@ -58,6 +58,9 @@ TEST(HostingCapacity, EndsAtTheVoltageLimit) {
   EXPECT_GT(found, limit_kw - 1);
   EXPECT_NEAR(hosting_capacity(feeder, "B", {.p_hi = 7, .tol_kw = 1e-3}), limit_kw, 1e-3);
   EXPECT_NEAR(hosting_capacity(feeder, "B", {.p_hi = 3e8, .tol_kw = 1e-3}), limit_kw, 1e-3);
+  // An inverter that keeps a fifth of its power at 1.1 pu.
+  EXPECT_NEAR(hosting_capacity(feeder, "B", {.v_max = 1.1, .control = {.mode = "volt_watt"}}),
+              5 * 1.1 * 0.1 * 0.4 * 0.4 / 0.1 * 1000, 1);
   feeder.lines[0].ampacity = 100;
   feeder.lines[0].z = PhaseMatrix::diagonal(1e-4);
   EXPECT_NEAR(hosting_capacity(feeder, "B"), 69.3, 1);  // 100 A at 0.4 kV
