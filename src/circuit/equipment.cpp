@@ -1,5 +1,6 @@
 #include "circuit/equipment.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "base/error.h"
@@ -52,6 +53,20 @@ void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& va
   warn(dipole, key, value, "n'est pas un nombre", effect);
 }
 
+void warn_unknown(const Dipole& dipole, std::string_view key, std::string_view word,
+                  const Words& known) {
+  if (word.empty() || std::ranges::find(known, word) != known.end()) return;
+  const std::string name = dipole.name.value_or(dipole.type());
+  warn_unknown(dipole.network, texts::format("%s : %s", {name, key}), word, known);
+}
+
+void warn_unknown(Network& network, std::string_view what, std::string_view word,
+                  const Words& known) {
+  if (word.empty() || std::ranges::find(known, word) != known.end()) return;
+  network.warnOnce(texts::format("%s = \"%s\" inconnu (valeurs possibles : %s)",
+                                 {what, word, texts::join({known.begin(), known.end()}, ", ")}));
+}
+
 int whole(const Dipole& dipole, std::string_view key, int otherwise) {
   const double rounded = numbers::round(number(dipole, key, otherwise), 0);
   if (!(std::abs(rounded) <= std::numeric_limits<int>::max())) {
@@ -82,6 +97,28 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
 const Port& location(const Dipole& dipole) {
   const Port* terminal = dipole.shuntTerminal();
   return terminal ? *terminal : dipole.portIn;
+}
+
+const Words& der_types(const Dipole& bus) {
+  static const Words of_loads = {"capbank", "motor", "im", "induction", "earthing", "arrester",
+                                 "ev",      "dfig",  "pv", "wind",      "bess",     "diesel"};
+  static const Words of_generators = {"statcom", "svc", "dfig", "pv", "wind", "bess", "diesel"};
+  static const Words of_slack = {"grid", "diesel", "statcom", "svc", "dfig", "pv", "wind", "bess"};
+  return bus.kind() == Kind::PQbus   ? of_loads
+         : bus.kind() == Kind::PVbus ? of_generators
+                                     : of_slack;
+}
+
+std::string der_type(const Dipole& bus, std::string_view otherwise) {
+  std::string type = text(bus, "derType", otherwise);
+  warn_unknown(bus, "derType", type, der_types(bus));
+  return type;
+}
+
+std::string switch_kind(const Dipole& dipole) {
+  std::string kind = word(dipole, "swKind", "switch");
+  warn_unknown(dipole, "swKind", kind, {"switch", "breaker", "recloser", "fuse"});
+  return kind;
 }
 
 std::optional<VarKind> var_kind(const Dipole& dipole) {

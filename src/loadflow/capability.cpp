@@ -14,6 +14,7 @@ namespace {
 
 LimitMode limit_mode(const Dipole& dipole) {
   const std::string word = equipment::word(dipole, "qlimMode");
+  equipment::warn_unknown(dipole, "qlimMode", word, {"none", "fixed", "curve", "dfig"});
   return word == "fixed"   ? LimitMode::fixed
          : word == "curve" ? LimitMode::curve
          : word == "dfig"  ? LimitMode::dfig

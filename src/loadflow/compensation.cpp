@@ -19,6 +19,8 @@ Compensator::Compensator(Dipole& dipole) {
   pmax = std::max(0, equipment::whole(dipole, "capSteps", 1));
   pos = std::clamp(equipment::whole(dipole, "capStep0", 0), 0, pmax);
   const std::string kind = equipment::trimmed_word(dipole, "capKind");
+  equipment::warn_unknown(dipole, "capKind", kind,
+                          {"cap", "capacitor", "reactor", "inductance", "inductor", "l"});
   const bool reactor =
       kind == "reactor" || kind == "inductance" || kind == "inductor" || kind == "l";
   effect = reactor ? -1 : 1;

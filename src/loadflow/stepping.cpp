@@ -23,6 +23,7 @@ bool SteppedRegulator::is_stuck() const {
 
 bool asks_to_regulate(const Dipole& dipole, std::string_view key) {
   const std::string mode = equipment::trimmed_word(dipole, key);
+  equipment::warn_unknown(dipole, key, mode, {"fixed", "voltage", "auto", "v"});
   return mode == "voltage" || mode == "auto" || mode == "v";
 }
 

@@ -51,6 +51,8 @@ TapChanger::TapChanger(Dipole& dipole) {
   pos = std::clamp(equipment::whole(dipole, "tapPos", 0), pmin, pmax);
   automatic = asks_to_regulate(dipole, "tapMode");
   const std::string side = equipment::trimmed_word(dipole, "tapNode");
+  equipment::warn_unknown(dipole, "tapNode", side,
+                          {"secondary", "secondaire", "primary", "primaire"});
   primary = side == "primary" || side == "primaire";
   effect = primary ? 1 : -1;
   vset = equipment::number(dipole, "tapVset", 1.0);

@@ -34,7 +34,7 @@ std::optional<CurrentTransformer> current_transformer(const Dipole& breaker) {
   return CurrentTransformer{ipn, isn, std::min(alf, 10000.0)};
 }
 
-bool is_fuse(const Dipole& dipole) { return equipment::word(dipole, "swKind") == "fuse"; }
+bool is_fuse(const Dipole& dipole) { return equipment::switch_kind(dipole) == "fuse"; }
 
 }  // namespace
 

@@ -4,17 +4,26 @@
 
 namespace protection {
 
-const Function* function_of(std::string_view kind) {
-  static const OrderedMap<std::string_view, Function> functions = {
-      {"fuse", fuse},
-      {"oc", overcurrent},
-      {"lsi", trip_unit},
-      {"distance", distance},
-      {"tdiff", transformer_differential},
-      {"diff", line_differential},
-      {"dir0", directional_earth_fault},
-  };
-  return functions.find(kind);
+namespace {
+
+const OrderedMap<std::string_view, Function> functions = {
+    {"fuse", fuse},
+    {"oc", overcurrent},
+    {"lsi", trip_unit},
+    {"distance", distance},
+    {"tdiff", transformer_differential},
+    {"diff", line_differential},
+    {"dir0", directional_earth_fault},
+};
+
+}  // namespace
+
+const Function* function_of(std::string_view kind) { return functions.find(kind); }
+
+std::vector<std::string_view> function_kinds() {
+  std::vector<std::string_view> kinds;
+  for (const auto& [kind, function] : functions) kinds.push_back(kind);
+  return kinds;
 }
 
 }  // namespace protection

@@ -16,8 +16,10 @@ constexpr Side earth_side = {"efIs", "efCurve", "efTms", "efI2", "efT2", "51N", 
 ByCurrent::Order order_of(const Side& side, const Dipole& settings, double current) {
   const double pickup = equipment::number(settings, side.pickup, 0);
   if (pickup <= 0) return {};  // switches the high-set stage off, too
-  const double delay = curve_time(equipment::text(settings, side.curve, "SI"), current / pickup,
-                                  equipment::number(settings, side.multiplier, 0.1));
+  const std::string curve = equipment::word(settings, side.curve, "si");
+  equipment::warn_unknown(settings, side.curve, curve, curve_names());
+  const double delay =
+      curve_time(curve, current / pickup, equipment::number(settings, side.multiplier, 0.1));
   const double threshold = equipment::number(settings, side.high_set, 0);
   const double high_set_delay = equipment::number(settings, side.high_set_time, 0);
   if (threshold > 0 && current >= threshold && high_set_delay < delay) {

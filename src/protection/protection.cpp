@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/equipment.h"
 #include "protection/functions.h"
 
 namespace protection {
@@ -46,7 +47,10 @@ void judge(Device& device, const Fault& fault, std::vector<std::string>& warning
   const FaultValues* values = fault.values(*device.breaker);
   if (values) measure_currents(device, *values, warnings);
   const Function* function = function_of(device.kind);
-  if (!function) return;
+  if (!function) {
+    equipment::warn_unknown(*device.breaker, "protType", device.kind, function_kinds());
+    return;
+  }
   if (const auto* by_current = std::get_if<ByCurrent>(function)) {
     device.curve = curve(device, *by_current);
     if (!values) return;

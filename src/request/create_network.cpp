@@ -104,7 +104,10 @@ bool is_open_switch(const Dipole& dipole) {
   const Value* state = dipole.extra.find("state");
   if (!state) return false;
   const std::string word = texts::lower(state->text());
-  return word == "open" || word == "ouvert" || word == "false" || word == "0" || word == "0.0";
+  if (word == "open" || word == "ouvert" || word == "false" || word == "0.0") return true;
+  equipment::warn_unknown(dipole, "state", word,
+                          {"open", "ouvert", "closed", "fermé", "ferme", "true", "false", "1.0"});
+  return false;
 }
 
 // How messages call a drawn element: "Resistor 2 (câble)".
@@ -178,6 +181,10 @@ void read_dipole(Network& network, xml::Element element) {
     }
   }
   check_ratio(dipole);
+  if (dipole.isBus()) {
+    equipment::warn_unknown(dipole, "derType", equipment::word(dipole, "derType"),
+                            equipment::der_types(dipole));
+  }
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
                                     {dipole.nameOrNone(), ports.size()}));
@@ -188,24 +195,45 @@ void read_dipole(Network& network, xml::Element element) {
 }
 
 // Sorted, since a request could choose Ids that all fall into one bucket of a hash map.
+using PortsById = std::vector<std::pair<std::int64_t, Port*>>;
+
+// Elements that were copied with the Ids of their ports are joined to nothing by these.
+void warn_of_shared_ids(Network& network, const PortsById& by_id) {
+  constexpr std::size_t listed = 10;
+  std::vector<std::string> shared;
+  for (std::size_t k = 1; k < by_id.size(); ++k) {
+    const auto& [id, port] = by_id[k];
+    const auto& [previous_id, previous] = by_id[k - 1];
+    if (id != previous_id || id == 0) continue;  // a port without an Id has 0
+    shared.push_back(texts::format(
+        "%d (%s, %s)", {id, previous->owner().nameOrNone(), port->owner().nameOrNone()}));
+  }
+  if (shared.empty()) return;
+  const char* more = shared.size() > listed ? " …" : "";
+  shared.resize(std::min(listed, shared.size()));
+  network.warnings.push_back(texts::format(
+      "ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
+      {texts::join(shared, ", ") + more}));
+}
+
 void join_ports(Network& network) {
-  std::vector<std::pair<std::int64_t, Port*>> by_id;
+  PortsById by_id;
   by_id.reserve(2 * network.networkComponents.size());
   for (Dipole* dipole : network.networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) by_id.emplace_back(port->Id, port);
   }
+  std::ranges::stable_sort(by_id, {}, &PortsById::value_type::first);
+  warn_of_shared_ids(network, by_id);
   // The neutral may be an Id that its ports list and none of them has.
   if (const auto neutral = network.networkNeutralPortId) {
-    if (Port* port = network.findPort(*neutral)) by_id.emplace_back(*neutral, port);
+    const auto place = std::ranges::upper_bound(by_id, *neutral, {}, &PortsById::value_type::first);
+    if (Port* port = network.findPort(*neutral)) by_id.insert(place, {*neutral, port});
   }
-  const auto by_number = [](const auto& a, const auto& b) { return a.first < b.first; };
-  std::ranges::stable_sort(by_id, by_number);
   for (Dipole* dipole : network.networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       for (const std::int64_t id : port->IdConnectedPorts) {
         // The first port drawn with an Id has it.
-        const auto found =
-            std::ranges::lower_bound(by_id, id, {}, &decltype(by_id)::value_type::first);
+        const auto found = std::ranges::lower_bound(by_id, id, {}, &PortsById::value_type::first);
         if (found != by_id.end() && found->first == id) port->connect(*found->second);
       }
     }

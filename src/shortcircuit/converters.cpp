@@ -16,6 +16,7 @@ bool is_current_source(const Dipole& dipole) {
   if (!dipole.holdsVoltage()) return false;
   if (dfig::is_dfig(dipole)) {
     const std::string mode = equipment::word(dipole, "dfScMode");
+    equipment::warn_unknown(dipole, "dfScMode", mode, {"crowbar", "converter", "currentsource"});
     return mode == "converter" || mode == "currentsource";
   }
   if (var_kind(dipole) == VarKind::statcom) return true;

@@ -22,7 +22,9 @@ Complex impedance(const Dipole& dipole, std::string_view R, std::string_view X) 
 }
 
 bool is_true(const Dipole& dipole, std::string_view key) {
-  return equipment::word(dipole, key) == "true";
+  const std::string word = equipment::word(dipole, key);
+  equipment::warn_unknown(dipole, key, word, {"true", "false"});
+  return word == "true";
 }
 
 Complex crowbar(Dipole& dipole, const Conditions& conditions) {
@@ -41,8 +43,7 @@ Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) 
   const double KG =
       generator_kg(dipole, conditions.cmax, positive ? &conditions.warnings : nullptr);
   if (conditions.sequence == 0) {
-    const Value* isolated = dipole.extra.find("isolatedNeutral");
-    if ((isolated && *isolated == Value(true)) || !has(dipole, "R0", "X0")) return Z_OPEN;
+    if (is_true(dipole, "isolatedNeutral") || !has(dipole, "R0", "X0")) return Z_OPEN;
     return KG * impedance(dipole, "R0", "X0");
   }
   const Complex Zd = impedance(dipole, "Rd", "Xd");

@@ -34,6 +34,7 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
   told_ = network_.warnings.size();  // by the drawn network
+  equipment::warn_unknown(network_, "Icc-type", fault.icc_type, {"max", "min"});
 
   if (!network_.findPort(fault.neutral_port)) {
     throw ShortCircuitError(texts::format("port neutre %s introuvable", {fault.neutral_port}));
@@ -62,6 +63,8 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     const std::string mode = equipment::text(*dipole, "zeroSequence");
+    equipment::warn_unknown(*dipole, "zeroSequence", mode,
+                            {"same", "open", "groundIn", "groundOut"});
     if (converters::is_current_source(*dipole)) {
       element.stand_in =
           &connect(kinds::ACcurrentSource(network_), dipole->portIn, dipole->portOut);

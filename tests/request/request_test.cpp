@@ -122,6 +122,20 @@ TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
             "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
 }
 
+TEST(CreateNetwork, NamesTheIdsThatTwoPortsShare) {
+  const std::string ports = port(3, "[1]") + port(4, "[2]");
+  Network network;
+  create_network(
+      network,
+      Request("<dipoles>" + dipole("Resistor", "<name>a</name>", port(1, "[]") + port(2, "[]")) +
+              dipole("Resistor", "<name>b</name>", ports) +
+              dipole("Resistor", "<name>c</name>", ports) +
+              dipole("Resistor", "<name>d</name>", "<port/><port/>") + "</dipoles>"));
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{"ports de même Id, dont seul le premier est relié aux ports "
+                                     "qui le nomment : 3 (b, c), 4 (b, c)"});
+}
+
 TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
   const std::string point = " (le séparateur décimal est le point) : ";
   const std::pair<const char*, std::string> cases[] = {

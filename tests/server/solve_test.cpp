@@ -45,6 +45,58 @@ TEST(Solve, ALoadFlowWithoutAFiniteResultIsAnError) {
       solve(drawing.text()).answer.starts_with(error_answer("résultat hors limites (SlackBus1)")));
 }
 
+// A word that its reader does not know counts as the default, which the answer must not hide.
+TEST(Solve, NamesWordsThatNobodyKnows) {
+  struct Case {
+    const char *study, *place, *word, *known;
+  };
+  const Case cases[] = {
+      {"shortCircuit", "Switch2 : state", "opened", "closed"},
+      {"shortCircuit", "Switch2 : swKind", "disjoncteur", "Fuse"},
+      {"shortCircuit", "Switch2 : protType", "67", "OC"},
+      {"shortCircuit", "Switch2 : ocCurve", "very inverse", "VI"},
+      {"shortCircuit", "Icc-type", "minimum", "Min"},
+      {"shortCircuit", "Impedance3 : zeroSequence", "groundin", "groundIn"},
+      {"shortCircuit", "PQbus4 : earthMode", "peterson", "Petersen"},
+      {"loadFlow", "PQbus4 : derType", "moteur", "EV"},
+      {"loadFlow", "Impedance3 : tapMode", "automatique", "Auto"},
+      {"loadFlow", "PVbus5 : qlimMode", "fixe", "Fixed"},
+      {"dispatch", "PVbus5 : derType", "PV", "pv"},
+      {"distributionLoadFlow", "PVbus5 : derControl", "Q", "q"},
+      {"hostingCapacity", "hc-control", "voltvar", "volt_var"},
+      {"ivvc", "ivvc-objective", "CVR", "cvr"},
+      {"flisr", "flisr-fault-kind", "passager", "transient"},
+  };
+  const auto message = [](const Case& c, const std::string& word) {
+    Drawing drawing;
+    drawing.header("solve", c.study).header("grid-voltage", "20000").header("hc-port-Id", "6");
+    drawing.header("fault-port-Id", "6").header("flisr-annual", "false");
+    const std::string place = c.place;
+    const std::size_t colon = place.find(" : ");
+    if (colon == std::string::npos) drawing.header(place, word);
+    const auto data = [&](const std::string& name, const std::string& usual) {
+      if (!place.starts_with(name + " : ")) return usual;
+      return usual + element(place.substr(colon + 3), word);
+    };
+    drawing.add("SlackBus", "<V>20</V><Xd>1</Xd><R0>0</R0>", "a", "N");
+    drawing.add("Switch", data("Switch2", "<protType>oc</protType><ocIs>1</ocIs>"), "a", "b");
+    drawing.add("Impedance", data("Impedance3", "<R_X>[0.1, 1]</R_X><X0>1</X0>"), "b", "c");
+    drawing.add("PQbus",
+                data("PQbus4", place.ends_with("earthMode") ? "<derType>earthing</derType>"
+                                                            : "<Pload>1</Pload>"),
+                "c", "N");
+    drawing.add("PVbus", data("PVbus5", "<V>20</V><Pgen>0.5</Pgen><Sn>1</Sn><Xd>9</Xd>"), "c", "N");
+    const std::string answer = solve(drawing.text()).answer;
+    EXPECT_TRUE(answer.starts_with("<status>ok")) << c.study << answer.substr(0, 300);
+    return answer.substr(0, answer.find("</message>"));
+  };
+  for (const Case& c : cases) {
+    const std::string named = std::string(c.place) + " = \"" + c.word;
+    EXPECT_NE(message(c, c.word).find(named), std::string::npos) << named;
+    EXPECT_EQ(message(c, c.known).find("inconnu"), std::string::npos) << c.place << c.known;
+  }
+}
+
 // Whether the study then succeeds or not.
 TEST(Solve, TellsWhatEachStudyOfADrawingDoesNotRegulate) {
   const struct {

@@ -124,12 +124,13 @@ SyncGen sync_gen(const Generator& g) {
 
 GridForming grid_forming(const Generator& g) {
   const Dipole& d = g.dipole;
-  const bool droop = equipment::text(d, "gfmMode", "droop") == "droop";
+  const std::string mode = equipment::text(d, "gfmMode", "droop");
+  equipment::warn_unknown(d, "gfmMode", mode, {"droop", "vsm"});
   return {.bus = g.site.bus,
           .s_mva = g.sn,
           .p_set = d.Pgen / g.sn,
           .v_set = g.v_set,
-          .mode = droop ? GridForming::Mode::droop : GridForming::Mode::vsm,
+          .mode = mode == "droop" ? GridForming::Mode::droop : GridForming::Mode::vsm,
           .mp = number(d, "mp", 0.02),
           .mq = number(d, "mq", 0.05),
           .H = number(d, "H", 2),
@@ -171,7 +172,7 @@ const OrderedMap<std::string_view, Add> models = {{"grid", add<grid>},
 
 std::string default_model(const Dipole& dipole) {
   if (dipole.kind() == Kind::SlackBus) return "grid";
-  const std::string type = equipment::text(dipole, "derType");
+  const std::string type = equipment::der_type(dipole, "diesel");
   if (type == "pv" || type == "wind" || type == "dfig") return "grid_following";
   return type == "bess" ? "grid_forming" : "sync_gen";
 }

@@ -28,7 +28,7 @@ Components components(const Topology& topology, std::size_t steps) {
   Components result;
   for (Dipole* dipole : topology.bus_dipoles) {
     if (dipole->kind() != Kind::PVbus || is_var_compensator(*dipole)) continue;
-    const std::string kind = equipment::text(*dipole, "derType", "diesel");
+    const std::string kind = equipment::der_type(*dipole, "diesel");
     const std::string name = equipment::label(*dipole, "G");
     const double drawn = kilo * std::abs(dipole->Pgen);
     const auto rating = strict::number_if_set(*dipole, "Sn");

@@ -61,8 +61,9 @@ Events line_trip(const EventData& data, const RMSCase& rms) {
   for (std::size_t line = 0; line < rms.topo.series.size(); ++line) {
     const SeriesElement& element = rms.topo.series[line];
     const auto is_named = [&name](const Branch* branch) {
-      return std::ranges::any_of(
-          branch->chain, [&name](const Branch::Link& link) { return link.dipole->nameOrNone() == name; });
+      return std::ranges::any_of(branch->chain, [&name](const Branch::Link& link) {
+        return link.dipole->nameOrNone() == name;
+      });
     };
     const auto branch = std::ranges::find_if(element.branches, is_named);
     if (branch == element.branches.end() && rms.topo.series_name(element) != name) continue;
@@ -153,13 +154,25 @@ EventData::EventData(xml::Element element) {
   }
 }
 
+const std::string* EventData::find(std::string_view name) const {
+  if (std::ranges::find(read_, name) == read_.end()) read_.push_back(name);
+  return parameters_.find(name);
+}
+
+void EventData::warn_of_unread(Network& network) const {
+  const std::string what = texts::format("évènement %s : attribut", {type()});
+  for (const auto& [name, value] : parameters_) {
+    equipment::warn_unknown(network, what, name, read_);
+  }
+}
+
 std::string EventData::text(std::string_view name, std::string_view otherwise) const {
-  const std::string* text = parameters_.find(name);
+  const std::string* text = find(name);
   return text ? *text : std::string(otherwise);
 }
 
 std::string EventData::required(std::string_view name) const {
-  if (const std::string* text = parameters_.find(name)) return *text;
+  if (const std::string* text = find(name)) return *text;
   throw BridgeError(
       texts::format("évènement %s : attribut '%s' manquant", {type(), std::string(name)}));
 }
@@ -172,7 +185,7 @@ double EventData::number(std::string_view name) const {
 }
 
 double EventData::number(std::string_view name, double otherwise) const {
-  return parameters_.contains(name) ? number(name) : otherwise;
+  return has(name) ? number(name) : otherwise;
 }
 
 std::vector<Event> read_events(const Request& request, const RMSCase& rms) {
@@ -188,6 +201,7 @@ std::vector<Event> read_events(const Request& request, const RMSCase& rms) {
           {data.type()}));
     }
     for (Event& event : (*read)(data, rms)) events.push_back(std::move(event));
+    data.warn_of_unread(rms.topo.net);
   }
   return events;
 }

@@ -5,15 +5,17 @@
 #include <vector>
 
 #include "bridge/drawing/rms_case.h"
+#include "circuit/equipment.h"
 
 /// What an `event` element of a request holds: its attributes and its child elements, which go
-/// before attributes of the same name. Names are written with "_" or "-".
+/// before attributes of the same name. Names are written with "_" or "-". It notes which ones the
+/// event asks for.
 class EventData {
  public:
   explicit EventData(xml::Element element);
 
   std::string type() const { return text("type"); }
-  bool has(std::string_view name) const { return parameters_.contains(name); }
+  bool has(std::string_view name) const { return find(name); }
   std::string text(std::string_view name, std::string_view otherwise = "") const;
   /// Throws a BridgeError when the parameter is missing.
   std::string required(std::string_view name) const;
@@ -21,8 +23,14 @@ class EventData {
   double number(std::string_view name) const;
   double number(std::string_view name, double otherwise) const;
 
+  /// Warns of the parameters that nothing has asked for.
+  void warn_of_unread(Network& network) const;
+
  private:
+  const std::string* find(std::string_view name) const;
+
   OrderedMap<std::string, std::string> parameters_;
+  mutable equipment::Words read_;  ///< names that were asked for; all are literals
 };
 
 /// The events that a request asks for, in its order. Throws a BridgeError for one that names

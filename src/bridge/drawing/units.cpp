@@ -42,6 +42,8 @@ double rating(const Dipole& dipole, const std::string& mode, double p_kw) {
 
 }  // namespace
 
+const equipment::Words inverter_modes = {"pf", "q", "volt_var", "volt_watt", "vv_vw"};
+
 std::optional<Special> special(const Dipole& dipole) {
   if (dipole.kind() != Kind::PQbus) return std::nullopt;
   const std::string word = equipment::word(dipole, "derType");
@@ -58,6 +60,9 @@ bool is_var_compensator(const Dipole& dipole) {
 der::DER der_of(const Dipole& dipole, double highest) {
   if (is_var_compensator(dipole)) return var_compensator(dipole);
   const std::string mode = equipment::text(dipole, "derControl", "q");
+  const std::string priority = equipment::text(dipole, "priority", "P");
+  equipment::warn_unknown(dipole, "derControl", mode, inverter_modes);
+  equipment::warn_unknown(dipole, "priority", priority, {"P", "Q"});
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
   return {.s_kva = rating(dipole, mode, highest_kw),
           .p_kw = kilo * dipole.Pgen,
@@ -66,12 +71,14 @@ der::DER der_of(const Dipole& dipole, double highest) {
                       .pf = strict::number(dipole, "pf", 1),
                       .absorb = strict::truth(dipole, "pfAbsorb", true),
                       .q_kvar = kilo * dipole.Qgen,
-                      .priority = equipment::text(dipole, "priority", "P")},
+                      .priority = priority},
           .name = equipment::label(dipole, "G"),
           .p_rated = std::max(highest_kw, smallest)};
 }
 
 der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
+  const std::string mode = equipment::text(dipole, "evMode", "uncontrolled");
+  equipment::warn_unknown(dipole, "evMode", mode, {"uncontrolled", "v1g", "v2g"});
   const double count = numbers::round(strict::number(dipole, "evCount", 10), 0);
   if (!(std::abs(count) <= 1e9)) {
     throw value_error(texts::format("%s : evCount trop grand", {dipole.nameOrNone()}));
@@ -84,5 +91,5 @@ der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
           .departure_h = strict::number(dipole, "evDeparture", 7),
           .soc_arr = strict::number(dipole, "evSocArr", 0.3),
           .soc_dep = strict::number(dipole, "evSocDep", 0.9),
-          .mode = equipment::text(dipole, "evMode", "uncontrolled")};
+          .mode = mode};
 }

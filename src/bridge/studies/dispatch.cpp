@@ -44,7 +44,7 @@ std::string solve_dispatch(Network& network, const Request& request) {
   const Topology topology(network);
   Site site(topology, request);
   Dipole& slack = *topology.slack_dipole;
-  const bool on_grid = equipment::text(slack, "derType", "grid") != "diesel";
+  const bool on_grid = equipment::der_type(slack, "grid") != "diesel";
   if (!on_grid) site.add(reference_genset(slack));
   site.problem.reserve_load_frac = strict::number(request, "reserve", 0.1);
   site.problem.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);

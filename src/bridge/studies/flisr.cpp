@@ -13,6 +13,7 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/truthy.h"
 #include "bridge/studies/flisr_grid.h"
+#include "circuit/equipment.h"
 #include "der/automation/reliability.h"
 #include "request/answer_format.h"
 
@@ -233,8 +234,10 @@ std::string solve_flisr(Network& network, const Request& request) {
                       {study.normal().msg}));
   }
   const auto [node, label] = fault_point(topology, drawn, request);
-  const bool transient = strict::text(request, "flisr-fault-kind") == "transient";
-  const Scenario scenario = study.simulate_fault({study.zones().of_node[node], label, transient});
+  const std::string kind = strict::text(request, "flisr-fault-kind", "permanent");
+  equipment::warn_unknown(network, "flisr-fault-kind", kind, {"permanent", "transient"});
+  const Scenario scenario =
+      study.simulate_fault({study.zones().of_node[node], label, kind == "transient"});
   Report report(study);
   report.add_event(scenario, label);
   report.add_indicators(scenario);

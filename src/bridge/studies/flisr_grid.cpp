@@ -203,7 +203,7 @@ void GridBuilder::add_section(int a, int b, const Section& section) {
 
 void GridBuilder::add_switch(int a, int b, Dipole& dipole) {
   der::flisr::Switch data{.name = switch_name(dipole),
-                          .kind = equipment::word(dipole, "swKind", "switch"),
+                          .kind = equipment::switch_kind(dipole),
                           .closed = !is_inf(dipole.Z())};
   const auto says = [&](const char* key) {
     const Value* value = dipole.extra.find(key);

@@ -4,6 +4,7 @@
 
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
 #include "bridge/studies/feeder_studies.h"
 #include "request/answer_format.h"
 
@@ -24,12 +25,13 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
   const Topology topology(network);
   const DrawnFeeder drawn = to_feeder(topology);
   const int node = chosen_node(topology, request);
+  const std::string mode = strict::text(request, "hc-control", "pf");
+  equipment::warn_unknown(network, "hc-control", mode, inverter_modes);
   const der::loadflow3ph::HostingOptions options = {
       .v_max = strict::number(request, "hc-vmax", 1.05),
       .loading_max = strict::number(request, "hc-loading-max", 100),
       .load_scale = strict::number(request, "hc-load-scale", 0.3),
-      .control = {.mode = strict::text(request, "hc-control", "pf"),
-                  .pf = strict::number(request, "hc-pf", 1)},
+      .control = {.mode = mode, .pf = strict::number(request, "hc-pf", 1)},
       .tol_kw = std::max(0.1, topology.kv[node])};
   const double p_kw =
       der::loadflow3ph::hosting_capacity(drawn.feeder, topology.names[node], options);

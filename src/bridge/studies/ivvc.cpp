@@ -8,6 +8,7 @@
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/studies/ivvc_controls.h"
+#include "circuit/equipment.h"
 #include "request/answer_format.h"
 
 namespace {
@@ -159,10 +160,12 @@ std::string solve_ivvc(Network& network, const Request& request) {
   const Series load_profile =
       profile(request.header("load-profile", 1.0), {}, "load-profile").value();
   const double dt_h = time_step(request);
+  const std::string objective = strict::text(request, "ivvc-objective", "losses");
+  equipment::warn_unknown(network, "ivvc-objective", objective, {"losses", "cvr"});
   const DrawnControls controls = find_controls(topology, {load_profile.size(), dt_h});
   warn(network, controls);
   const IVVCResult result = run_ivvc(controls.drawn.feeder, load_profile, controls.drawn.available,
                                      controls.banks, read_params(request, controls), dt_h);
   show_on_drawing(topology, controls, result.strategies.back());
-  return report(result, controls, dt_h, strict::text(request, "ivvc-objective", "losses"));
+  return report(result, controls, dt_h, objective);
 }

@@ -48,6 +48,16 @@ TEST(DrawnEvents, AreLabelledForTheirReader) {
     EXPECT_EQ(events[k].t, expected[k].first);
     EXPECT_EQ(events[k].label, expected[k].second);
   }
+  EXPECT_TRUE(one.drawn.network.warnings.empty());
+}
+
+TEST(DrawnEvents, NameParametersThatNothingReads) {
+  Disturbed one(R"(<event type="fault" bus="4" t-on="1" t-off="2" zf="0.5"/>)");
+  one.events();
+  EXPECT_EQ(
+      one.drawn.network.warnings,
+      std::vector<std::string>{"évènement fault : attribut = \"zf\" inconnu (valeurs possibles "
+                               ": type, z, bus, t_on, t_off)"});
 }
 
 TEST(DrawnEvents, OpenOneOfTheLinesSideBySideOrAll) {
