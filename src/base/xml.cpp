@@ -62,6 +62,23 @@ namespace {
 
 Builder& builder(void* data) { return *static_cast<Builder*>(data); }
 
+// Most names are plain, and need no parser.
+bool is_plain_name(std::string_view text) {
+  constexpr std::string_view signs =
+      "_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-.";
+  return !text.empty() && signs.find(text.front()) < signs.find('0') &&
+         text.find_first_not_of(signs) == std::string_view::npos;
+}
+
+bool is_name(std::string_view text) {
+  if (is_plain_name(text)) return true;
+  try {
+    return Document("<" + std::string(text) + "/>").root().name() == text;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 Document::Document(std::string_view text) {
@@ -128,15 +145,18 @@ Element Element::child(std::string_view name) const {
   return {document_, -1};
 }
 
-bool is_name(std::string_view text) {
-  // Most names are plain, and need no parser.
-  constexpr std::string_view letters = "_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-  if (!text.empty() && text.find_first_not_of(letters) == std::string_view::npos) return true;
-  try {
-    return Document("<" + std::string(text) + "/>").root().name() == text;
-  } catch (const Error&) {
-    return false;
+std::string to_name(std::string_view text) {
+  if (is_plain_name(text)) return std::string(text);
+  std::string name;
+  for (std::size_t start = 0, end = 0; start < text.size(); start = end) {
+    while (++end < text.size() && (text[end] & 0xC0) == 0x80) {
+    }
+    const std::string_view character = text.substr(start, end - start);
+    // A colon would name a namespace, which nobody has declared.
+    const bool allowed = character != ":" && is_name("_" + std::string(character));
+    name += allowed ? character : "_";
   }
+  return is_name(name) ? name : "_" + name;
 }
 
 std::string escape(std::string_view text) {

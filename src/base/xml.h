@@ -94,8 +94,9 @@ class Document {
   std::string characters_;
 };
 
-/// Whether an element may be called so.
-bool is_name(std::string_view text);
+/// The text as an element can be called: with "_" for each character that no name may hold, and
+/// before one that none may begin with.
+std::string to_name(std::string_view text);
 
 /// The text with "&", "<" and ">" written as entities, and on one line: no text from a request can
 /// then look like the end of its answer. U+FFFE and U+FFFF, which no document may hold, become the

@@ -92,27 +92,9 @@ void append_fault_values(std::string& answer, const FaultValues& sc) {
   }
 }
 
-// The type as it stands, but for what no element name can hold: a type that nobody knows may be any
-// text, and must not make the rest of the answer unreadable.
-std::string element_name(std::string_view type) {
-  const auto with_letters = [type](bool accented) {
-    std::string name;
-    for (const char c : type) {
-      const bool letter =
-          (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || (accented && (c & 0x80));
-      const bool digit = (c >= '0' && c <= '9') || c == '-' || c == '.';
-      if (digit && name.empty()) name += '_';
-      name += letter || digit ? c : '_';
-    }
-    return name.empty() ? "_" : name;
-  };
-  // Accented letters may stand in a name, signs such as "×" may not.
-  const std::string name = with_letters(true);
-  return xml::is_name(name) ? name : with_letters(false);
-}
-
 void append_dipole(std::string& answer, const Dipole& dipole, bool failed, bool with_bus_values) {
-  const std::string block = element_name(dipole.type()) + std::to_string(dipole.Id);
+  // A type that nobody knows may be any text.
+  const std::string block = xml::to_name(dipole.type()) + std::to_string(dipole.Id);
   const Complex I = failed ? 0 : dipole.I;
   const Complex U = failed ? 0 : dipole.U;
   answer.append("<").append(block).append(">\n");

@@ -55,9 +55,9 @@ TEST(Answer, StaysReadableWhateverTheTypeOfAnElement) {
       {"Switch", "Switch7"},
       {"Éolienne", "Éolienne7"},
       {"", "_7"},
-      {"2×3", "_2__37"},
+      {"Éclairage ×2", "Éclairage__27"},
       {"2-port", "_2-port7"},
-      {"a b", "a_b7"},
+      {"a:b", "a_b7"},
       {"x></x>\nend\n", "x___x__end_7"},
   };
   for (const auto& [type, block] : cases) {
