@@ -68,14 +68,18 @@ Outcome load_flow(Network& network, const Request& request) {
   return {};
 }
 
-Outcome json_study(Network& network, const Request& request) {
-  return {.sections = solve_study(network, request)};
-}
-
-// A study on the drawn network, which returns its section of the answer.
+// A study returns its section of the answer. One that can't be carried out says why itself, to the
+// operator too.
 template <std::string (*study)(Network&, const Request&)>
-Outcome drawn_study(Network& network, const Request& request) {
-  return {.sections = study(network, request)};
+Outcome section_of(Network& network, const Request& request) {
+  try {
+    return {.sections = study(network, request)};
+  } catch (const Error& failure) {
+    if (failure.kind() != ErrorKind::refused && failure.kind() != ErrorKind::runtime) throw;
+    const std::string text = failure.what();
+    console::print("calcul impossible : " + text);
+    return {.error = text.empty() ? "erreur" : text};
+  }
 }
 
 const OrderedMap<std::string_view, Calculation> calculations = {
@@ -83,27 +87,27 @@ const OrderedMap<std::string_view, Calculation> calculations = {
     {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
     {"shortCircuit", {.run = run_short_circuit}},
     {"distributionLoadFlow",
-     {.run = drawn_study<solve_distribution_lf>, .shows_buses = true, .remarks = of_feeders}},
+     {.run = section_of<solve_distribution_lf>, .shows_buses = true, .remarks = of_feeders}},
     {"timeSeries",
-     {.run = drawn_study<solve_time_series>, .shows_buses = true, .remarks = of_feeders}},
+     {.run = section_of<solve_time_series>, .shows_buses = true, .remarks = of_feeders}},
     {"hostingCapacity",
-     {.run = drawn_study<solve_hosting_capacity>, .shows_buses = true, .remarks = of_feeders}},
+     {.run = section_of<solve_hosting_capacity>, .shows_buses = true, .remarks = of_feeders}},
     {"dynamics",
-     {.run = drawn_study<solve_dynamics>, .moves_taps = true, .remarks = {.fixed_banks = true}}},
-    {"opf", {.run = drawn_study<solve_opf>, .shows_buses = true, .remarks = of_plans}},
-    {"dispatch", {.run = drawn_study<solve_dispatch>, .remarks = of_plans}},
-    {"flisr", {.run = drawn_study<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},
+     {.run = section_of<solve_dynamics>, .moves_taps = true, .remarks = {.fixed_banks = true}}},
+    {"opf", {.run = section_of<solve_opf>, .shows_buses = true, .remarks = of_plans}},
+    {"dispatch", {.run = section_of<solve_dispatch>, .remarks = of_plans}},
+    {"flisr", {.run = section_of<solve_flisr>, .shows_buses = true, .remarks = of_feeders}},
     {"ivvc",
-     {.run = drawn_study<solve_ivvc>,
+     {.run = section_of<solve_ivvc>,
       .shows_buses = true,
       .moves_taps = true,
       .remarks = {.compensators = Compensators::on_droop_line}}},
-    {"vpp", {.run = drawn_study<solve_vpp>, .shows_buses = true, .remarks = of_plans}},
-    {"microgridTest", {.run = drawn_study<solve_microgrid_test>, .remarks = {.fixed_banks = true}}},
-    {"ami", {.run = drawn_study<solve_ami>, .remarks = of_feeders}},
-    {"study", {.run = json_study, .on_drawing = false}},
-    {"emt", {.run = json_study, .on_drawing = false}},
-    {"sizing", {.run = json_study, .on_drawing = false}},
+    {"vpp", {.run = section_of<solve_vpp>, .shows_buses = true, .remarks = of_plans}},
+    {"microgridTest", {.run = section_of<solve_microgrid_test>, .remarks = {.fixed_banks = true}}},
+    {"ami", {.run = section_of<solve_ami>, .remarks = of_feeders}},
+    {"study", {.run = section_of<solve_study>, .on_drawing = false}},
+    {"emt", {.run = section_of<solve_study>, .on_drawing = false}},
+    {"sizing", {.run = section_of<solve_study>, .on_drawing = false}},
 };
 
 const Calculation& calculation_named(const std::string& problem_type) {
@@ -138,7 +142,7 @@ void build_network(Network& network, const Request& request, const Calculation& 
 void add_remarks(Network& network, const Remarks& remarks) {
   std::vector<std::string> compensators, banks;
   for (Dipole* dipole : network.networkComponents) {
-    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->nameOrNone());
+    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->described());
   }
   for (const compensation::Compensator& bank : compensation::collect(network)) {
     if (bank.automatic) banks.push_back(bank.name);
@@ -172,16 +176,13 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
   return calculation.run(network, request);
 }
 
-// Tells the operator of a failure, and returns what the client reads of it.
+// What the client reads of a failure. The operator is told unless the text alone says why there is
+// no result.
 std::string report(const std::exception& failure) {
   const std::string text = failure.what();
   const auto* error = dynamic_cast<const Error*>(&failure);
   const ErrorKind kind = error ? error->kind() : ErrorKind::other;
-  // A study that could not be carried out says why itself.
-  if (kind == ErrorKind::refused || kind == ErrorKind::runtime) {
-    console::print("calcul impossible : " + text);
-    return text.empty() ? "erreur" : text;
-  }
+  if (kind == ErrorKind::refused) return text;
   if (kind == ErrorKind::invalid_value) {
     console::print("requête invalide : " + text);
     return "requête invalide : " + text;

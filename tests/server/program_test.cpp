@@ -73,6 +73,20 @@ TEST(Program, ComputesTheDemonstration) {
   EXPECT_EQ(Halvorstranden("--file /missing").end(), 1);
 }
 
+TEST(Program, PrintsTheAnswerToAFileAndWhyAStudyIsImpossible) {
+  const Folder folder;
+  const std::string path = folder / "request.xml";
+  for (const auto& [type, first] :
+       {std::pair{"foo", "<status>error</status>\n"},
+        {"shortCircuit", "<status>error</status>\n"},
+        {"opf",
+         "calcul impossible : un SlackBus (poste source ou générateur de référence) est "
+         "nécessaire\n"}}) {
+    std::ofstream(path) << "<solve>" << type << "</solve><dipoles></dipoles>";
+    EXPECT_EQ(Halvorstranden("--file " + path).line(), first);
+  }
+}
+
 TEST(Program, ServesUntilItIsStopped) {
   struct Case {
     std::string options, banner;
