@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/groups.h"
 #include "base/texts.h"
+#include "circuit/equipment.h"
 #include "circuit/network.h"
 
 namespace {
@@ -70,7 +71,7 @@ void Network::checkLoadFlowNetwork() const {
   const Dipole& slack = only_slack(busTable());
   if (!(slack.V > 0)) {
     throw refusal(
-        texts::format("SlackBus %s : tension V manquante ou nulle", {slack.nameOrNone()}));
+        texts::format("SlackBus %s : tension V manquante ou nulle", {equipment::label(slack, "")}));
   }
   const bool ideal = std::ranges::any_of(
       branches, [](const Branch& branch) { return branch.equivalent().isIdeal(); });

@@ -131,6 +131,10 @@ void Dipole::setBusResults(const BusValues& values, Complex voltage) {
   I = U == 0.0 ? 0 : times(std::conj(power), U) * (1e6 / (std::numbers::sqrt3 * std::norm(U)));
 }
 
+std::string Dipole::described() const {
+  return name && !name->empty() ? *name : type() + " " + std::to_string(Id);
+}
+
 bool Dipole::isConnectedToPort(const Port& port) const {
   return port.numNode && (port.numNode == portIn.numNode || port.numNode == portOut.numNode);
 }

@@ -117,7 +117,9 @@ class Dipole : public BusValues {
   /// The role of the dipole follows its type at every moment.
   void setType(std::string type);
 
-  /// The name as messages give it.
+  /// What messages call it: its name, or else its type and Id.
+  std::string described() const;
+  /// The name as it stands in names that clients use as keys.
   std::string nameOrNone() const { return name.value_or("None"); }
 
   double E() const { return E_; }  ///< EMF of a voltage source, V

@@ -18,7 +18,7 @@ void warn(const Dipole& dipole, std::string_view key, const Value& value, std::s
   if (text.find_first_of("0123456789") == std::string::npos) return;
   dipole.network.warnOnce(
       texts::format("%s : %s = \"%s\" %s (le séparateur décimal est le point) : %s",
-                    {dipole.name.value_or(dipole.type()), key, text, fault, effect}));
+                    {dipole.described(), key, text, fault, effect}));
 }
 
 // As many numbers as stand at the front of a list, or of a text with or without brackets.
@@ -71,7 +71,7 @@ int whole(const Dipole& dipole, std::string_view key, int otherwise) {
   const double rounded = numbers::round(number(dipole, key, otherwise), 0);
   if (!(std::abs(rounded) <= std::numeric_limits<int>::max())) {
     throw overflow_error(
-        texts::format("%s : %s infini ou trop grand", {dipole.nameOrNone(), std::string(key)}));
+        texts::format("%s : %s infini ou trop grand", {dipole.described(), std::string(key)}));
   }
   return static_cast<int>(rounded);
 }

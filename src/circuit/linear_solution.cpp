@@ -54,7 +54,7 @@ class Equations {
   std::vector<Complex> right_side_;
 };
 
-std::string first_name(const Branch& branch) { return branch.chain.front().dipole->nameOrNone(); }
+std::string first_name(const Branch& branch) { return branch.chain.front().dipole->described(); }
 
 // False when a value of the element is no number, or infinite where that does not open it.
 bool is_usable(const Dipole& dipole) {
@@ -70,8 +70,7 @@ std::string find_fault(const std::vector<Branch>& branches,
   for (const Branch& branch : branches) {
     for (const Branch::Link& link : branch.chain) {
       if (!is_usable(*link.dipole)) {
-        return texts::format("valeur inutilisable pour le calcul (%s)",
-                             {link.dipole->nameOrNone()});
+        return texts::format("valeur inutilisable pour le calcul (%s)", {link.dipole->described()});
       }
     }
   }

@@ -18,7 +18,7 @@ void Network::checkResults() {
   if (!errorMessage.empty()) return;
   for (const Dipole* dipole : networkComponents) {
     if (is_finite(dipole->I) && is_finite(dipole->U)) continue;
-    errorMessage = texts::format("résultat hors limites (%s)", {dipole->nameOrNone()});
+    errorMessage = texts::format("résultat hors limites (%s)", {dipole->described()});
     return;
   }
 }

@@ -187,7 +187,7 @@ void read_dipole(Network& network, xml::Element element) {
   }
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
-                                    {dipole.nameOrNone(), ports.size()}));
+                                    {dipole.described(), ports.size()}));
   }
   read_port(dipole.portIn, element, ports[0]);
   read_port(dipole.portOut, element, ports[1]);

@@ -126,7 +126,7 @@ void setNetworkFrequency(Network& network, Frequency frequency, const Value& gri
       alternating = true;
       if (!is_frequency(dipole->f)) {
         throw refusal(texts::format("fréquence inutilisable : %s Hz (%s)",
-                                    {numbers::shortest(dipole->f), dipole->nameOrNone()}));
+                                    {numbers::shortest(dipole->f), dipole->described()}));
       }
       if (dipole->f != 0) frequencies.push_back(dipole->f);
     } else if (dipole->isVoltageSource() || dipole->isCurrentSource()) {

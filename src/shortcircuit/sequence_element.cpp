@@ -50,7 +50,7 @@ Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) 
   const Complex Zi = impedance(dipole, "Ri", "Xi");
   if (positive && Zd == 0.0) {
     conditions.warnings.push_back(
-        texts::format("générateur %s : Rd = Xd = 0 (source idéale)", {dipole.nameOrNone()}));
+        texts::format("générateur %s : Rd = Xd = 0 (source idéale)", {dipole.described()}));
   }
   return KG * (positive || Zi == 0.0 ? Zd : Zi);
 }
@@ -77,7 +77,7 @@ void set_zero_sequence(Dipole& dipole, bool shunt, const Conditions& conditions)
     dipole.setImpedance(impedance(dipole, "R0", "X0"));
   } else if (!shunt && !dipole.extra.contains("zeroSequence") && dipole.type() != "Switch" &&
              !is_inf(dipole.Z())) {
-    conditions.missing0.push_back(dipole.nameOrNone());
+    conditions.missing0.push_back(dipole.described());
   }
 }
 
@@ -125,7 +125,7 @@ double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>*
     if (remarks) {
       remarks->push_back(
           texts::format("générateur %s : facteur KG non appliqué (Sn ou cos φ nominal manquant)",
-                        {dipole.nameOrNone()}));
+                        {dipole.described()}));
     }
     return 1;
   }
@@ -134,7 +134,7 @@ double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>*
   if (remarks) {
     remarks->push_back(
         texts::format("générateur %s : x''d = %s pu, facteur de correction KG = %s (CEI 60909)",
-                      {dipole.nameOrNone(), numbers::fixed(xd, 3), numbers::fixed(KG, 4)}));
+                      {dipole.described(), numbers::fixed(xd, 3), numbers::fixed(KG, 4)}));
   }
   return KG;
 }

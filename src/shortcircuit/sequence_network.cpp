@@ -161,7 +161,7 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
     EarthedNetwork& network = earthed_[dipole.Id] = network_at(*device);
     network.port = terminal(*device).Id;
     const auto neutral = earthing::neutral_impedance(dipole, network);
-    if (!neutral.error.empty()) warnings.push_back(dipole.nameOrNone() + " : " + neutral.error);
+    if (!neutral.error.empty()) warnings.push_back(dipole.described() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
 }

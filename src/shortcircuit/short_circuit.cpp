@@ -31,12 +31,12 @@ std::vector<Converter> find_converters(const SequenceNetwork& network, double U_
     if (!(Isk > 0)) {
       warnings.push_back(
           texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
-                        {dipole.nameOrNone()}));
+                        {dipole.described()}));
     } else if (!network.shunt_terminal(k)) {
       warnings.push_back(texts::format("onduleur %s : aucune borne reliée au neutre, ignoré",
-                                       {dipole.nameOrNone()}));
+                                       {dipole.described()}));
     } else {
-      found.push_back({k, dipole.nameOrNone(), Isk});
+      found.push_back({k, dipole.described(), Isk});
     }
   }
   return found;
@@ -294,7 +294,7 @@ ShortCircuitSolution Calculation::superpose() {
     for (int phase = 0; phase < 3; ++phase) {
       if (is_finite(values.I[phase]) && is_finite(values.U[phase])) continue;
       throw ShortCircuitError(texts::format("courant ou tension non fini dans l'élément %s",
-                                            {network_.element(k).nameOrNone()}));
+                                            {network_.element(k).described()}));
     }
     elements[network_.element(k).Id] = values;
   }

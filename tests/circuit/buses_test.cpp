@@ -50,7 +50,7 @@ TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
   line1.Xs = 0;
   EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
   slack.V = 0;
-  EXPECT_EQ(refused(), "SlackBus None : tension V manquante ou nulle");
+  EXPECT_EQ(refused(), "SlackBus 0 : tension V manquante ou nulle");
   slack.setType("PVbus");
   EXPECT_EQ(refused(), "le load flow nécessite exactement un SlackBus (0 trouvé(s))");
 }

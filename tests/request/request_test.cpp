@@ -167,9 +167,9 @@ TEST(CreateNetwork, RefusesWhatItCannotBuild) {
   const Case cases[] = {
       {"<solve/>", ErrorKind::invalid_value, "section <dipoles> absente"},
       {"<dipoles>" + dipole("Resistor", "", "<port/>") + "</dipoles>", ErrorKind::invalid_value,
-       "le dipole None doit avoir 2 ports (1 trouvés)"},
+       "le dipole Resistor 0 doit avoir 2 ports (1 trouvés)"},
       {"<dipoles>" + dipole("Dipole", "", "") + "</dipoles>", ErrorKind::invalid_value,
-       "le dipole  doit avoir 2 ports (0 trouvés)"},
+       "le dipole Dipole 0 doit avoir 2 ports (0 trouvés)"},
       {"<dipoles>" + dipole("Resistor", "", port(1, "2") + port(2, "")) + "</dipoles>",
        ErrorKind::other, "Resistor  : IdConnectedPorts : liste attendue"},
       {"<dipoles>" + dipole("Impedance", "<R_X/>", "<port/><port/>") + "</dipoles>",

@@ -16,7 +16,7 @@ TEST(Solve, AnswersWhatIsWrongWithARequest) {
       {"<dipoles>", "requête invalide : mismatched tag: line 1, column 17"},
       {"", "requête invalide : section &lt;dipoles&gt; absente"},
       {"<dipoles><dipole><type>Resistor</type>" + port + "</dipole></dipoles>",
-       "requête invalide : le dipole None doit avoir 2 ports (1 trouvés)"},
+       "requête invalide : le dipole Resistor 0 doit avoir 2 ports (1 trouvés)"},
       {"<grid-voltage>nan</grid-voltage><dipoles/>",
        "requête invalide : grid-voltage illisible : 'nan'"},
       {"<neutral-port-Id>[1]</neutral-port-Id><dipoles/>",

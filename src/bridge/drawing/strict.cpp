@@ -34,7 +34,7 @@ std::string text(const Request& request, std::string_view tag, std::string_view 
 
 double number(const Dipole& dipole, std::string_view key, double otherwise) {
   const Value* value = dipole.extra.find(key);
-  return value ? to_number(*value, dipole.nameOrNone() + " : " + std::string(key)) : otherwise;
+  return value ? to_number(*value, dipole.described() + " : " + std::string(key)) : otherwise;
 }
 
 std::optional<double> number_if_set(const Dipole& dipole, std::string_view key) {

@@ -81,7 +81,7 @@ der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
   equipment::warn_unknown(dipole, "evMode", mode, {"uncontrolled", "v1g", "v2g"});
   const double count = numbers::round(strict::number(dipole, "evCount", 10), 0);
   if (!(std::abs(count) <= 1e9)) {
-    throw value_error(texts::format("%s : evCount trop grand", {dipole.nameOrNone()}));
+    throw value_error(texts::format("%s : evCount trop grand", {dipole.described()}));
   }
   return {.name = equipment::label(dipole, "VE"),
           .n = static_cast<int>(count),

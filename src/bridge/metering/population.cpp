@@ -21,7 +21,7 @@ double rounded(double value) { return numbers::round(value, 0); }
 int as_count(double value, const Dipole& dipole) {
   value = std::max(1.0, rounded(value));
   if (value <= most_values) return static_cast<int>(value);
-  throw value_error(dipole.nameOrNone() + " : nombre de clients trop grand");
+  throw value_error(dipole.described() + " : nombre de clients trop grand");
 }
 
 bool is_station(const Dipole& dipole) {

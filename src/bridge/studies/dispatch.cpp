@@ -17,7 +17,7 @@ GensetEntry reference_genset(Dipole& slack) {
   const auto rating = strict::number_if_set(slack, "Sn");
   if (!rating) {
     throw BridgeError(texts::format("%s : puissance Sn (MVA) du groupe de référence manquante",
-                                    {slack.nameOrNone()}));
+                                    {slack.described()}));
   }
   return {.dipole = &slack,
           .name = slack.name.value_or(""),

@@ -52,7 +52,7 @@ TEST(DrawnUnits, AreRatedByTheirHighestPower) {
     EXPECT_EQ(unit.name, "G3");
   }
   EXPECT_EQ(refusal_of([] { OneBus("PVbus", element("Sn", "2 MVA")).unit(); }),
-            " : Sn illisible : '2 MVA'");
+            "PVbus 3 : Sn illisible : '2 MVA'");
 }
 
 TEST(DrawnUnits, CompensatorsFollowADroopLine) {
