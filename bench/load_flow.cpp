@@ -7,10 +7,10 @@
 
 #include "base/block_solver.h"
 #include "drawing.h"
-#include "loadflow/fast_decoupled.h"
-#include "loadflow/gauss_seidel.h"
-#include "loadflow/newton_raphson.h"
 #include "loadflow/regulation.h"
+#include "nodal/fast_decoupled.h"
+#include "nodal/gauss_seidel.h"
+#include "nodal/newton_raphson.h"
 #include "request/request.h"
 #include "server/solve.h"
 

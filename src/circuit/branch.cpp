@@ -33,7 +33,7 @@ Complex dipole_ratio(const Dipole& dipole) {
   if (!magnitude || !degrees) return 1;
   if (!(*magnitude > 0) || std::isinf(*magnitude) || std::isnan(*degrees)) return 1;
   if (std::isinf(*degrees)) throw value_error("phaseShift: angle infini");
-  return phasor(*magnitude, *degrees * std::numbers::pi / 180);
+  return phasor(*magnitude * dipole.tap, *degrees * std::numbers::pi / 180);
 }
 
 Complex Equivalent::Yeq() const {

@@ -6,7 +6,7 @@
 #include "circuit/dipole.h"
 
 /// Complex ratio of the ideal transformer at the portIn end of a dipole, from its `extra` entries
-/// tapRatio and phaseShift (degrees); 1 without them or when they cannot be one.
+/// tapRatio and phaseShift (degrees), and its tap; 1 without them or when they cannot be one.
 Complex dipole_ratio(const Dipole& dipole);
 
 /// The two-port admittance of a branch: the currents that leave its start node a and its end node c

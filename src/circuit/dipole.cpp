@@ -149,6 +149,11 @@ std::optional<int> Dipole::getBusIndex() const {
   return std::nullopt;
 }
 
+double Dipole::Un() const {
+  const auto node = getBusIndex();
+  return node ? network.Un(*node) : network.Ubase;
+}
+
 const Port* Dipole::shuntTerminal() const {
   const bool in_on_neutral = portIn.numNode == 0;
   if (in_on_neutral == (portOut.numNode == 0)) return nullptr;

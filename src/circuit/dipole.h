@@ -88,6 +88,9 @@ class Dipole : public BusValues {
   double L = 0;             ///< H
   std::optional<double> C;  ///< F; absent has no effect, 0 opens the element
 
+  /// By what a tap changer multiplies the ratio of the dipole's transformer.
+  double tap = 1;
+
   // Results
   Complex I;                        ///< A, through the element from portIn to portOut
   Complex U;                        ///< V, of the portIn side against the portOut side
@@ -161,6 +164,9 @@ class Dipole : public BusValues {
   void setBusResults(const BusValues& values, Complex voltage);
 
   bool isConnectedToPort(const Port& port) const;
+
+  /// Nominal voltage where a bus dipole stands, kV line to line.
+  double Un() const;
 
   /// Node of a bus dipole: that of its first terminal that is not on the neutral.
   std::optional<int> getBusIndex() const;

@@ -60,7 +60,7 @@ class Network {
 
   double f;              ///< Hz
   double Sbase = 100.0;  ///< MVA
-  double Ubase = 10.0;   ///< kV line to line
+  double Ubase = 10.0;   ///< kV line to line; the base of per-unit values, and no more than that
   double Zbase() const { return Ubase * Ubase / Sbase; }
   double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
 
@@ -101,6 +101,19 @@ class Network {
   std::span<Port* const> portsOfNode(int node) const;
   /// The terminals that meet at a terminal, itself included.
   std::span<Port* const> portsAt(const Port& port) const;
+
+  // Voltage levels (levels.cpp). A drawing may hold several, with the real ratios of the
+  // transformers between them. Taps and corrections near 1 make none.
+  /// Nominal voltage of a node, kV line to line: `Ubase` where the node's own level is near that,
+  /// else this level. It follows from the voltage of the slack, or of the generators of a part that
+  /// no slack feeds. Equipment is rated at it.
+  double Un(int node) const;
+  /// Lets the levels follow from the voltage at this terminal, kV, whatever generators have.
+  void setKnownLevel(const Port& port, double voltage);
+  /// Voltages of all nodes without load, given that of one node, whose unit they have; 0 where
+  /// nothing joins a node to that one. Transformers count with their whole ratios. The admittance
+  /// matrix must be filled.
+  std::vector<Complex> noLoadVoltages(int node, Complex voltage) const;
 
   // Node admittance matrix (admittance.cpp), node 0 included. Row k gives the current that leaves
   // node k through the branches.
@@ -160,6 +173,8 @@ class Network {
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   std::vector<Equivalent> equivalents() const;
+  std::vector<double> find_levels() const;
+  std::vector<Complex> spread(int node, Complex voltage) const;
 
   std::set<std::string> known_warnings_;  ///< the first `known_` of the warnings
   std::size_t known_ = 0;
@@ -170,6 +185,9 @@ class Network {
   std::vector<int> node_junctions_;   ///< junction of each node
   std::vector<Branch::Link> chains_;  ///< those of all branches, one after the other
   std::vector<Dipole*> isolated_;     ///< the dipoles that no branch holds
+  std::optional<std::pair<const Port*, double>> known_level_;
+  /// By junction, kV; found when it is first asked for, and empty where all is on one level.
+  mutable std::optional<std::vector<double>> levels_;
 };
 
 /// Power that flows from each node into the network, per unit, with node 0 at zero potential.

@@ -7,6 +7,7 @@
 void Network::findNodes() {
   branches.clear();
   admittanceMatrix = {};
+  levels_.reset();
   for (Dipole* dipole : networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       port->numNode.reset();

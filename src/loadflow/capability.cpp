@@ -68,7 +68,7 @@ ReactiveRange Capability::limits(double v, double Pgen) const {
 }
 
 std::optional<double> Capability::efd(const BusValues& values) const {
-  const double v = values.V / d.network.Ubase;
+  const double v = values.V / d.Un();
   if (!(sn > 0) || !(v > 0)) return std::nullopt;
   const Complex current = std::conj(Complex(values.Pgen, values.Qgen) / sn / v);
   const double emf = std::abs(v + Complex(0, xd) * current);
@@ -78,7 +78,7 @@ std::optional<double> Capability::efd(const BusValues& values) const {
 void report(const Capability& generator) {
   const Dipole& d = generator.d;
   const BusValues& solved = d.busValues();
-  const double v = solved.V / d.network.Ubase;
+  const double v = solved.V / d.Un();
   const ReactiveRange range = generator.limits(v, solved.Pgen);
   write_tags(generator, range);
   if (!d.network.converged.value_or(false)) return;
@@ -87,7 +87,7 @@ void report(const Capability& generator) {
   const double apparent_power = std::hypot(solved.Pgen, solved.Qgen);
   constexpr double tolerance = 1e-6;  // MW and Mvar
   if (generator.limit != 0) {
-    const double vset = d.V > 0 ? d.V / d.network.Ubase : 1;
+    const double vset = d.V > 0 ? d.V / d.Un() : 1;
     warnings.push_back(
         texts::format("%s : réactif en butée %s (%s Mvar) : tension %s pu au lieu de %s pu",
                       {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen),

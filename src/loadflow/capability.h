@@ -16,7 +16,7 @@ enum class LimitMode {
   dfig,   ///< the range of a doubly-fed induction generator
 };
 
-/// A generator or slack bus. Its rated voltage is `Ubase`; voltages are per unit of it.
+/// A generator or slack bus. Voltages are per unit of the nominal one.
 struct Capability {
   /// Throws when a capability curve lacks the rated power.
   explicit Capability(Dipole& dipole);

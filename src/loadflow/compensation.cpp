@@ -47,7 +47,7 @@ void normalize(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
     if (!equipment::var_kind(*dipole)) continue;
     dipole->Pgen = dipole->Pload = dipole->Qload = 0;
-    dipole->V = equipment::number(*dipole, "statVref", 1.0) * network.Ubase;
+    dipole->V = equipment::number(*dipole, "statVref", 1.0) * dipole->Un();
   }
 }
 

@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "base/nearest.h"
 #include "base/texts.h"
-#include "loadflow/no_load.h"
+#include "nodal/nearest.h"
 
 namespace {
 
@@ -59,7 +58,7 @@ Injection& LoadFlow::add_injection(Dipole& dipole, int node) {
   injection.generated = {dipole.Pgen, dipole.Qgen};
   injection.consumed = {dipole.Pload, dipole.Qload};
   if (dipole.kind() == Kind::PVbus) {
-    injection.V = dipole.V > 0 ? dipole.V : network.Ubase;  // the rated voltage
+    injection.V = dipole.V > 0 ? dipole.V : network.Un(node);
   }
   places_[node].injections.push_back(&injection);
   return injection;
@@ -74,7 +73,7 @@ void LoadFlow::find_no_load_voltages() {
   } else {
     const Dipole& dipole = *slack->dipole;
     no_load_ =
-        no_load_voltages(network, slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
+        network.noLoadVoltages(slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
   }
   const auto is_reached = [this](const auto& dipole) { return no_load_[dipole.node] != 0.0; };
   equations_.joined_to_slack =
@@ -114,7 +113,7 @@ void LoadFlow::schedule(int node, Place& place) {
   BusKind kind = BusKind::PQ;
   place.leader = nullptr;
   PowerLaw sum{.constant = place.loads};
-  const double v = std::abs(no_load_[node]);
+  const double v = no_load(node);
   for (const Injection* injection : place.injections) {
     const PowerLaw& following = injection->following;
     sum.constant +=
@@ -252,7 +251,7 @@ double LoadFlow::rounding(int node) const {
 
 // Near 0 V the powers balance whatever current flows into the node: no state of a network.
 bool LoadFlow::has_collapsed() const {
-  constexpr double least = 0.01;
+  constexpr double least = 0.1;
   return std::ranges::any_of(equations_.pv_pq, [this](int node) {
     return std::norm(equations_.voltage[node]) < least * least;
   });

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "circuit/network.h"
-#include "loadflow/equations.h"
-#include "loadflow/method.h"
+#include "nodal/equations.h"
+#include "nodal/method.h"
 
 /// What a bus dipole takes from its node and feeds into it. Regulating equipment changes it between
 /// two runs of a load flow.
@@ -18,7 +18,7 @@ struct Injection {
   int node;
   std::optional<double> V;      ///< voltage that a generator holds, kV
   Complex generated, consumed;  ///< MVA, the same at every voltage
-  /// MVA generated besides, at a voltage per unit of `Ubase`.
+  /// MVA generated besides, at a voltage per unit of the nominal one.
   PowerLaw following;
 
   Complex supplied(double v) const { return generated - consumed + following.at(v); }
@@ -45,7 +45,7 @@ class LoadFlow {
   int corrections() const { return corrections_; }
 
   /// Voltage of a node after the last run that found any, at first that without load; per unit of
-  /// `Ubase`.
+  /// the nominal one.
   double voltage(int node) const;
 
   /// The injection of regulating equipment, to be changed before any run; null for a dipole that
@@ -85,6 +85,10 @@ class LoadFlow {
   void find_busbars();
   Injection& add_injection(Dipole& dipole, int node);
   void find_no_load_voltages();
+  /// Magnitude without load, per unit of the nominal voltage.
+  double no_load(int node) const {
+    return std::abs(no_load_[node]) * network.Ubase / network.Un(node);
+  }
   void set_up_equations();
   void schedule(int node, Place& place);
   void leave_one_leader(const std::vector<int>& nodes);

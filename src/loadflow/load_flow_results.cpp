@@ -4,7 +4,7 @@
 
 double LoadFlow::voltage(int node) const {
   const std::vector<Complex>& last = solved_ ? equations_.voltage : solution_;
-  return std::abs(no_load_[node]) * (last.empty() ? 1 : std::abs(last[node]));
+  return no_load(node) * (last.empty() ? 1 : std::abs(last[node]));
 }
 
 Complex LoadFlow::balance(int node) const {

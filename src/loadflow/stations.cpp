@@ -35,7 +35,7 @@ Station::Station(LoadFlow& flow, const std::vector<Capability*>& generators)
 }
 
 void Station::see(double v) {
-  above = v - vset_ / flow_->network.Ubase;
+  above = v - vset_ / flow_->network.Un(node_);
   range = {};
   for (const Member& member : members_) {
     const ReactiveRange own = member.limits(v);

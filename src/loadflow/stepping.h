@@ -10,7 +10,7 @@
 #include "loadflow/influence.h"
 
 /// Equipment that keeps a voltage inside a dead band by moving one step at a time. Voltages are per
-/// unit of `Ubase`.
+/// unit of the nominal one.
 struct SteppedRegulator {
   Dipole* d = nullptr;
   std::string name;

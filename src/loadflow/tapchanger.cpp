@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "circuit/levels.h"
 
 namespace tapchanger {
 
@@ -60,7 +61,7 @@ TapChanger::TapChanger(Dipole& dipole) {
   band = std::abs(equipment::number(dipole, "tapBand", std::max(0.015, 1.5 * pct / 100)));
 }
 
-void TapChanger::apply() const { d->extra["tapRatio"] = ratio(); }
+void TapChanger::apply() const { d->tap = ratio(); }
 
 std::vector<TapChanger> collect(Network& network) {
   std::vector<TapChanger> changers;
@@ -79,6 +80,8 @@ void normalize(Network& network, bool moves_taps) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_changer(*dipole)) continue;
     const TapChanger changer(*dipole);
+    // A ratio near 1 is that of a former tap.
+    if (level_ratio(*dipole) == 1) dipole->extra["tapRatio"] = 1.0;
     changer.apply();
     if (!changer.automatic || moves_taps) continue;
     network.warnings.push_back(
@@ -100,7 +103,7 @@ bool solve_load_flow(std::vector<TapChanger>& changers, LoadFlow& flow,
       regulators,
       [&] {
         for (const TapChanger& changer : changers) {
-          if (changer.ratio() == equipment::number(*changer.d, "tapRatio", 1)) continue;
+          if (changer.ratio() == changer.d->tap) continue;
           const Stamp former = changer.branch->equivalent().stamp();
           changer.apply();
           flow.restamp(*changer.branch, former);

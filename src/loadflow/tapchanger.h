@@ -22,8 +22,9 @@ struct TapChanger : SteppedRegulator {
   bool primary;  ///< regulates the primary side instead of the secondary
   const Branch* branch = nullptr;
 
+  /// Of the present tap, by which it multiplies that of a transformer between two levels.
   double ratio() const { return 1.0 + pos * pct / 100.0; }
-  void apply() const;  ///< gives the dipole the ratio of the present tap
+  void apply() const;  ///< gives the dipole the present tap
 };
 
 /// The tap changers of a network whose branches are found. One whose regulated side ends nowhere or

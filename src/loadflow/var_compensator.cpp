@@ -75,7 +75,7 @@ void report(const VarCompensator& device) {
       "%s : %s en butée %s (%s Mvar, V = %s pu)",
       {device.name, device.kind == VarKind::statcom ? "STATCOM" : "SVC",
        device.limit > 0 ? "capacitive" : "inductive", numbers::fixed(d.busValues().Qgen, 3),
-       numbers::fixed(d.busValues().V / d.network.Ubase, 3)}));
+       numbers::fixed(d.busValues().V / d.Un(), 3)}));
 }
 
 }  // namespace compensation

@@ -14,7 +14,7 @@ using equipment::VarKind;
 
 /// A STATCOM or SVC. It stands on a droop line, `vref` less `slope` for each `qmax` that it
 /// supplies, while its output stays within limits that depend on the voltage. Voltages are per unit
-/// of `Ubase`, powers in Mvar and positive when supplied.
+/// of the nominal one, powers in Mvar and positive when supplied.
 struct VarCompensator : LimitedRegulator {
   VarCompensator(Dipole& dipole, VarKind kind);
 

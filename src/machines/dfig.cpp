@@ -193,7 +193,7 @@ void annotate(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_dfig(*dipole)) continue;
     const Dfig machine(*dipole);
-    const double v = dipole->busValues().V / network.Ubase;
+    const double v = dipole->busValues().V / dipole->Un();
     const OperatingPoint point = machine.operate(v != 0 ? v : 1);
     for (const auto& [tag, value] : machine.tags(point)) {
       if (std::isfinite(value.number().value_or(NAN))) dipole->out_tags[tag] = value;

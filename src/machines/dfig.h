@@ -31,7 +31,7 @@ struct OperatingPoint {
 };
 
 /// The generator that a dipole stands for. Data are per unit of the rated power `sn` and of the
-/// network's `Ubase` unless a unit is given.
+/// nominal voltage unless a unit is given.
 struct Dfig {
   /// Throws when there is no rated power or no magnetising reactance.
   explicit Dfig(const Dipole& dipole);

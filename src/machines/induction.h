@@ -13,7 +13,7 @@ namespace induction {
 /// A load bus whose `derType` is "motor", "im" or "induction".
 bool is_machine(const Dipole& dipole);
 
-/// The machine that a dipole stands for. Its rated voltage is the network's `Ubase`; voltages,
+/// The machine that a dipole stands for. Its rated voltage is the nominal one; voltages,
 /// slips, torques and currents are per unit of the machine.
 struct Machine {
   /// Throws when the rated power is missing or the equivalent circuit is impossible.

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "circuit/kinds.h"
-#include "loadflow/newton_raphson.h"
 #include "loadflow/regulation.h"
+#include "nodal/newton_raphson.h"
 
 /// A network whose ohms are per unit of 100 MVA and 10 kV.
 class Grid : public Network {

@@ -3,9 +3,9 @@
 #include <numbers>
 
 #include "grid.h"
-#include "loadflow/fast_decoupled.h"
-#include "loadflow/gauss_seidel.h"
-#include "loadflow/newton_raphson.h"
+#include "nodal/fast_decoupled.h"
+#include "nodal/gauss_seidel.h"
+#include "nodal/newton_raphson.h"
 
 namespace {
 

@@ -67,7 +67,7 @@ TEST(TapChanger, OtherCalculationsKeepTheInitialTap) {
     dipole.Id = 5;
     dipole.extra = {{"tapPos", 2}, {"tapMode", "auto"}};
     normalize(grid, moves_taps);
-    EXPECT_EQ(dipole.extra.at("tapRatio").number(), 1.025);
+    EXPECT_EQ(dipole.tap, 1.025);
     ASSERT_EQ(grid.warnings.size(), moves_taps ? 0 : 1);
     if (!moves_taps) {
       EXPECT_EQ(grid.warnings[0],
@@ -126,7 +126,7 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
             std::vector<std::string>{"prises de transformateur : pompage entre deux crans (bande "
                                      "morte plus étroite que l'effet "
                                      "d'un cran) : élargissez la bande morte"});
-  EXPECT_EQ(pumping.transformer.extra.at("tapRatio"), pumping.transformer.out_tags.at("tap-ratio"));
+  EXPECT_EQ(pumping.transformer.tap, pumping.transformer.out_tags.at("tap-ratio").number());
 }
 
 TEST(TapChanger, WithNothingToRegulateItStaysFixed) {

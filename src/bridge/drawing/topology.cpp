@@ -24,21 +24,6 @@ std::string name_of(const Branch& branch) {
   return texts::join(names, "+");
 }
 
-// Whether a voltage, or a ratio, belongs to the same level.
-bool same_level(double ratio) { return ratio >= 0.7 && ratio <= 1.4; }
-
-// By how much the nominal voltage at the start of the branch exceeds that at its end. Taps and
-// small corrections are no levels.
-double level_ratio(const Branch& branch) {
-  double ratio = 1;
-  for (const Branch::Link& link : branch.chain) {
-    const double own = std::abs(dipole_ratio(*link.dipole));
-    if (same_level(own) || tapchanger::is_changer(*link.dipole)) continue;
-    ratio *= link.sense > 0 ? own : 1 / own;
-  }
-  return ratio;
-}
-
 // The name of the first generator, else that of the first bus dipole; empty without one.
 std::string own_name(const Bus& bus) {
   const auto generator = std::ranges::find_if(bus.dipoles, &Dipole::holdsVoltage);
@@ -57,8 +42,7 @@ std::vector<std::string> readings(std::string_view reference) {
 }
 
 Topology::Topology(Network& network) : net(network) {
-  net.findNodes();
-  net.findBranches();
+  net.getAdmittanceMatrix();
   n = net.numNodes;
   const BusTable table = net.busTable();
   const auto slack_node = table.slack();
@@ -73,6 +57,8 @@ Topology::Topology(Network& network) : net(network) {
   name_nodes(table);
   sort_branches();
   orient();
+  for (const Complex voltage : net.noLoadVoltages(slack, 1)) shift.push_back(std::arg(voltage));
+  for (int node = 0; node < n; ++node) kv.push_back(net.Un(node));
 }
 
 void Topology::name_nodes(const BusTable& table) {
@@ -122,11 +108,6 @@ void Topology::sort_branches() {
   }
 }
 
-// The level that a voltage belongs to.
-double Topology::nominal(double voltage) const {
-  return same_level(voltage / net.Ubase) ? net.Ubase : voltage;
-}
-
 // Walks from the slack, then from the nodes that it does not reach: every node is fed by the
 // neighbour over which it is met first.
 void Topology::orient() {
@@ -136,32 +117,23 @@ void Topology::orient() {
     adjacent[element.b].push_back(&element);
   }
   parent.resize(n);
-  shift.assign(n, 0.0);
-  kv.assign(n, 0.0);
   std::vector<char> reached(n, false);
   std::deque<int> met;
-  const auto walk = [&](int root, double level) {
-    kv[root] = level;
+  const auto walk = [&](int root) {
     reached[root] = true;
     for (met = {root}; !met.empty(); met.pop_front()) {
       const int node = met.front();
       for (const SeriesElement* element : adjacent[node]) {
         const int next = element->a == node ? element->b : element->a;
         if (std::exchange(reached[next], true)) continue;
-        const Branch& branch = *element->branches.front();
-        const bool forward = branch.nodeIn == node;
-        const double ratio = level_ratio(branch);
-        const double angle = std::arg(branch.equivalent().ratio);
         parent[next] = node;
-        kv[next] = ratio == 1 ? kv[node] : nominal(forward ? kv[node] / ratio : kv[node] * ratio);
-        shift[next] = shift[node] - (forward ? angle : -angle);
         met.push_back(next);
       }
     }
   };
-  walk(slack, slack_dipole->V > 0 ? nominal(slack_dipole->V) : net.Ubase);
+  walk(slack);
   for (int node = 1; node < n; ++node) {
-    if (!reached[node]) walk(node, net.Ubase);
+    if (!reached[node]) walk(node);
   }
 }
 

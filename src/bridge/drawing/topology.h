@@ -44,9 +44,7 @@ class Topology {
   Dipole* slack_dipole;
 
   std::vector<std::string> names;  ///< of the nodes, all different
-  /// Nominal voltage of each node, kV. It is the network's `Ubase`, except where the slack or a
-  /// transformer shows another level.
-  std::vector<double> kv;
+  std::vector<double> kv;          ///< nominal voltage of each node
   /// Angle by which each node leads the slack without load, rad.
   std::vector<double> shift;
 
@@ -79,5 +77,4 @@ class Topology {
   void name_nodes(const BusTable& table);
   void sort_branches();
   void orient();
-  double nominal(double voltage) const;
 };

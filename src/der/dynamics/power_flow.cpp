@@ -6,8 +6,8 @@
 #include "base/block_solver.h"
 #include "base/error.h"
 #include "base/groups.h"
-#include "base/nearest.h"
 #include "der/dynamics/delivery.h"
+#include "nodal/nearest.h"
 
 namespace der::rms {
 namespace {

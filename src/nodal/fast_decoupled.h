@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "loadflow/method.h"
+#include "nodal/method.h"
 
 /// One constant matrix for the angles and one for the magnitudes.
 namespace fast_decoupled {

@@ -1,4 +1,4 @@
-#include "base/nearest.h"
+#include "nodal/nearest.h"
 
 #include <functional>
 #include <queue>

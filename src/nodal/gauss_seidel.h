@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "loadflow/method.h"
+#include "nodal/method.h"
 
 /// Corrects one bus after the other.
 namespace gauss_seidel {

@@ -1,4 +1,4 @@
-#include "loadflow/gauss_seidel.h"
+#include "nodal/gauss_seidel.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "loadflow/equations.h"
+#include "nodal/equations.h"
 
 /// One way to solve the equations of a load flow, step by step. An object serves one network and
 /// keeps what it found out about it.

@@ -1,4 +1,4 @@
-#include "loadflow/fast_decoupled.h"
+#include "nodal/fast_decoupled.h"
 
 #include <optional>
 

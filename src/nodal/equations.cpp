@@ -1,4 +1,4 @@
-#include "loadflow/equations.h"
+#include "nodal/equations.h"
 
 void Equations::evaluate() {
   current.assign(Y.size(), 0);

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "loadflow/method.h"
+#include "nodal/method.h"
 
 /// Newton-Raphson in polar coordinates.
 namespace newton_raphson {

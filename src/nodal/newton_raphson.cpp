@@ -1,4 +1,4 @@
-#include "loadflow/newton_raphson.h"
+#include "nodal/newton_raphson.h"
 
 #include <optional>
 

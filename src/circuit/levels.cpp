@@ -1,0 +1,97 @@
+#include "circuit/levels.h"
+
+#include <algorithm>
+
+#include "circuit/network.h"
+#include "nodal/no_load.h"
+
+double level_ratio(const Dipole& dipole) {
+  if (dipole.extra.empty()) return 1;
+  const double own = std::abs(dipole_ratio(dipole)) / dipole.tap;
+  return same_level(own) ? 1 : own;
+}
+
+void Network::setKnownLevel(const Port& port, double voltage) {
+  known_level_ = {&port, voltage};
+  levels_.reset();
+}
+
+double Network::Un(int node) const {
+  if (!levels_) levels_ = find_levels();
+  if (levels_->empty()) return Ubase;
+  const double level = (*levels_)[node_junctions_[node]];
+  return same_level(level / Ubase) ? Ubase : level;
+}
+
+// Levels are those of a network in which the ratios between them are all there is. An open element
+// has the same level at both ends, but gives way where others say something else.
+std::vector<double> Network::find_levels() const {
+  std::vector<Held> sources;
+  const auto add_source = [&](int junction, double voltage) {
+    sources.push_back({junction, same_level(voltage / Ubase) ? Ubase : voltage});
+  };
+  if (known_level_) add_source(known_level_->first->junction_, known_level_->second);
+  for (const Kind kind : {Kind::SlackBus, Kind::PVbus}) {
+    for (const auto& [dipole, node] : busDipoles) {
+      if (dipole->kind() == kind && dipole->V > 0) add_source(node_junctions_[node], dipole->V);
+    }
+  }
+  const auto differs = [this](const Held& source) { return source.voltage != Ubase; };
+  bool is_one_level = std::ranges::none_of(sources, differs);
+  for (std::size_t k = 0; is_one_level && k < networkComponents.size(); ++k) {
+    if (k + Dipole::ahead < networkComponents.size())
+      networkComponents[k + Dipole::ahead]->prefetch();
+    is_one_level = level_ratio(*networkComponents[k]) == 1;
+  }
+  if (is_one_level) return {};
+
+  std::vector<Joint> joints;
+  const int neutral = node_junctions_.front();
+  for (const Dipole* dipole : networkComponents) {
+    const int in = dipole->portIn.junction_, out = dipole->portOut.junction_;
+    if (in == neutral || out == neutral) continue;
+    constexpr double open = 1e-6;
+    joints.push_back({in, out, level_ratio(*dipole), is_inf(dipole->Z()) ? open : 1.0});
+  }
+  for (const int junction : node_junctions_) {
+    if (junction != neutral) add_source(junction, Ubase);
+  }
+  std::vector<double> levels;
+  for (const Complex level :
+       no_load_voltages(static_cast<int>(junctions_.size()), joints, sources)) {
+    levels.push_back(level == 0.0 ? Ubase : std::abs(level));
+  }
+  return levels;
+}
+
+std::vector<Complex> Network::noLoadVoltages(int node, Complex voltage) const {
+  if (!hasTransformers) return spread(node, voltage);
+  std::vector<Joint> joints;
+  for (const Branch& branch : branches) {
+    if (branch.nodeIn == 0 || branch.nodeOut.value_or(0) == 0) continue;
+    const Equivalent equivalent = branch.equivalent();
+    if (equivalent.open || equivalent.hasCurrentSource) continue;
+    joints.push_back({branch.nodeIn, *branch.nodeOut, equivalent.ratio, equivalent.Yeq()});
+  }
+  return no_load_voltages(numNodes, joints, {{node, voltage}});
+}
+
+// Without transformers all that conducts has the same voltage.
+std::vector<Complex> Network::spread(int node, Complex voltage) const {
+  std::vector<Complex> voltages(numNodes);
+  std::vector<int> reached;
+  reached.reserve(numNodes);
+  reached.push_back(node);
+  voltages[node] = voltage;
+  for (std::size_t k = 0; k < reached.size(); ++k) {
+    const int from = reached[k];
+    for (int place = admittanceMatrix.starts[from]; place < admittanceMatrix.starts[from + 1];
+         ++place) {
+      const int to = admittanceMatrix.rows[place];
+      if (to == 0 || voltages[to] != 0.0) continue;
+      voltages[to] = voltage;
+      reached.push_back(to);
+    }
+  }
+  return voltages;
+}

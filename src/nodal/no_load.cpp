@@ -1,0 +1,118 @@
+#include "nodal/no_load.h"
+
+#include <algorithm>
+
+#include "base/sparse.h"
+
+namespace {
+
+/// The joints at each node, one node after the other.
+class Adjacency {
+ public:
+  Adjacency(int nodes, const std::vector<Joint>& joints) : begins_(nodes + 1) {
+    for (const Joint& joint : joints) ++begins_[joint.a], ++begins_[joint.b];
+    int end = 0;
+    for (int& begin : begins_) begin = end += begin;
+    joints_.resize(end);
+    for (const Joint& joint : joints) {
+      joints_[--begins_[joint.a]] = joints_[--begins_[joint.b]] = &joint;
+    }
+  }
+
+  /// Calls visit(joint) for those at a node.
+  template <class Visit>
+  void at(int node, Visit visit) const {
+    for (int k = begins_[node]; k < begins_[node + 1]; ++k) visit(*joints_[k]);
+  }
+
+ private:
+  std::vector<int> begins_;
+  std::vector<const Joint*> joints_;
+};
+
+// Passes the voltage of each source on, from joint to joint, to all that it reaches first. Returns
+// the sources that feed a part.
+std::vector<Held> spread(const Adjacency& adjacency, const std::vector<Held>& sources,
+                         std::vector<Complex>& voltages) {
+  std::vector<Held> feeding;
+  std::vector<int> reached;
+  std::size_t next = 0;
+  const auto reach = [&](int node, Complex voltage) {
+    if (voltages[node] != 0.0) return;
+    voltages[node] = voltage;
+    reached.push_back(node);
+  };
+  for (const Held& source : sources) {
+    if (voltages[source.node] != 0.0) continue;
+    feeding.push_back(source);
+    reach(source.node, source.voltage);
+    for (; next < reached.size(); ++next) {
+      const int node = reached[next];
+      adjacency.at(node, [&](const Joint& joint) {
+        if (joint.a == node) reach(joint.b, voltages[node] / joint.ratio);
+        if (joint.b == node) reach(joint.a, voltages[node] * joint.ratio);
+      });
+    }
+  }
+  return feeding;
+}
+
+bool agrees(const Joint& joint, const std::vector<Complex>& voltages) {
+  constexpr double tolerance = 1e-9;
+  const Complex V = voltages[joint.a];
+  return std::abs(V - joint.ratio * voltages[joint.b]) <= tolerance * std::abs(V);
+}
+
+// The voltages at which no current enters the network but at its sources. A joint without impedance
+// has its current as a further unknown. Keeps the voltages when there is no solution.
+void balance(const std::vector<Joint>& joints, const std::vector<Held>& sources,
+             std::vector<Complex>& voltages) {
+  const int nodes = static_cast<int>(voltages.size());
+  std::vector<char> is_known(nodes, false);
+  std::vector<Complex> right_side(nodes);
+  std::vector<Entry<Complex>> entries;
+  for (int node = 0; node < nodes; ++node) is_known[node] = voltages[node] == 0.0;
+  for (const Held& source : sources) {
+    is_known[source.node] = true;
+    right_side[source.node] = source.voltage;
+  }
+  for (int node = 0; node < nodes; ++node)
+    entries.push_back({node, node, is_known[node] ? 1. : 0.});
+  const auto add = [&](int row, int column, Complex value) {
+    if (row >= nodes || !is_known[row]) entries.push_back({row, column, value});
+  };
+  for (const auto& [a, b, ratio, y] : joints) {
+    if (is_inf(y)) {
+      const int current = static_cast<int>(right_side.size());
+      right_side.push_back(0);
+      add(a, current, 1.0 / std::conj(ratio));
+      add(b, current, -1);
+      add(current, a, 1.0 / ratio);
+      add(current, b, -1);
+    } else {
+      add(a, a, y / std::norm(ratio));
+      add(a, b, -y / std::conj(ratio));
+      add(b, a, -y / ratio);
+      add(b, b, y);
+    }
+  }
+  const SparseMatrix<Complex> matrix(static_cast<int>(right_side.size()), entries);
+  SparseSolver<Complex> solver(matrix);
+  if (!solver.factor(matrix)) return;
+  solver.solve(right_side);
+  right_side.resize(nodes);
+  if (std::ranges::all_of(right_side, [](Complex v) { return is_finite(v); })) {
+    voltages = std::move(right_side);
+  }
+}
+
+}  // namespace
+
+std::vector<Complex> no_load_voltages(int nodes, const std::vector<Joint>& joints,
+                                      const std::vector<Held>& sources) {
+  std::vector<Complex> voltages(nodes);
+  const std::vector<Held> feeding = spread(Adjacency(nodes, joints), sources, voltages);
+  const auto is_right = [&](const Joint& joint) { return agrees(joint, voltages); };
+  if (!std::ranges::all_of(joints, is_right)) balance(joints, feeding, voltages);
+  return voltages;
+}

@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "circuits.h"
+
+namespace {
+
+/// 63 kV, two transformers side by side to the busbar, and behind it one to low voltage. An open
+/// switch leads to a feeder of its own.
+struct ThreeLevels : testing::Test {
+  Network network;
+  Dipole& slack = kinds::SlackBus(network, {.V = 64});
+  Dipole& first = transformer(3.15);
+  Dipole& second = transformer(3.15);
+  Dipole& busbar = kinds::PQbus(network, {});
+  Dipole& distribution = transformer(50);
+  Dipole& consumer = kinds::PQbus(network, {});
+  Dipole& opened = kinds::Resistor(network, INF);
+  Dipole& apart = kinds::PVbus(network, {.V = 7});
+
+  ThreeLevels() {
+    network.Ubase = 63;
+    join({&slack.portOut, &busbar.portOut, &consumer.portOut, &apart.portOut});
+    join({&slack.portIn, &first.portIn, &second.portIn});
+    join({&first.portOut, &second.portOut, &busbar.portIn, &distribution.portIn, &opened.portIn});
+    join({&distribution.portOut, &consumer.portIn});
+    join({&opened.portOut, &apart.portIn});
+    network.findNodes();
+  }
+
+  Dipole& transformer(double ratio) {
+    Dipole& dipole = kinds::Impedance(network, {0, 1});
+    dipole.extra["tapRatio"] = ratio;
+    return dipole;
+  }
+};
+
+TEST_F(ThreeLevels, FollowFromTheSlackAndTheRatios) {
+  EXPECT_EQ(slack.Un(), 63);  // 64 kV belongs to that level
+  EXPECT_EQ(busbar.Un(), 20);
+  EXPECT_EQ(consumer.Un(), 0.4);
+  EXPECT_NEAR(apart.Un(), 20, 1e-3);  // an open switch joins no two levels
+}
+
+TEST_F(ThreeLevels, TapsMakeNone) {
+  distribution.tap = 0.9;
+  first.extra["tapRatio"] = 1.1;
+  second.extra["tapRatio"] = 1.0;
+  EXPECT_EQ(busbar.Un(), 63);
+  EXPECT_EQ(consumer.Un(), 63.0 / 50);
+}
+
+TEST_F(ThreeLevels, FollowFromAnotherKnownVoltage) {
+  network.setKnownLevel(busbar.portIn, 21);
+  EXPECT_NEAR(slack.Un(), 63, 1e-12);  // 66.15 kV
+  EXPECT_EQ(busbar.Un(), 21);
+  EXPECT_EQ(consumer.Un(), 0.42);
+}
+
+TEST_F(ThreeLevels, UnlikeRatiosSideBySideGiveOneLevelInAnyOrder) {
+  first.extra["tapRatio"] = 3.0;
+  const double level = busbar.Un();
+  std::swap(first.extra["tapRatio"], second.extra["tapRatio"]);
+  network.findNodes();
+  EXPECT_NEAR(busbar.Un(), level, 1e-9);
+  EXPECT_GT(level, 20);
+  EXPECT_LT(level, 21);
+}
+
+}  // namespace
