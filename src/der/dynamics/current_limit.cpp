@@ -20,6 +20,17 @@ Matrix2d derivative_of_excess(const CurrentLimits::Source& source) {
   return (1 - left) * Matrix2d::Identity() + left * along * along.transpose();
 }
 
+// What a source wants that alone is shortened, where each unit that it delivers less makes it want
+// `effect` more: (1 - effect) wanted + effect limit e^(j angle of wanted) = free.
+Complex wanted_alone(const CurrentLimits::Source& source, Complex effect) {
+  const Complex a = 1.0 - effect;
+  const Complex b = effect * source.limit;
+  const double half = (a * std::conj(b)).real();
+  const double rest = std::norm(source.free) - std::norm(b);
+  const double magnitude = (std::sqrt(half * half + std::norm(a) * rest) - half) / std::norm(a);
+  return source.free * magnitude / (a * magnitude + b);
+}
+
 }  // namespace
 
 void CurrentLimits::couple(const std::vector<Complex>& effects) {
@@ -27,15 +38,55 @@ void CurrentLimits::couple(const std::vector<Complex>& effects) {
   factored_.clear();
 }
 
-// The search begins where the last one ended. Sources that have only a capacitor to feed end far on
-// the other side of what they want at first.
+// The search begins where the last one ended. Two sources that push against each other may both
+// want too much at first, though one of them ends within its limit. Sources that have only a
+// capacitor to feed end far on the other side of what they want at first. Of several solutions a
+// network takes the near one, not that at many times its voltage.
 bool CurrentLimits::settle() {
-  if (search()) return true;
+  constexpr double near = 5;
+  const double farthest = std::max(near, 2 * distance());
+  std::vector<Source> nearest;
+  double least = INF;
+  const auto succeeds = [&] {
+    if (!search() || distance() >= least) return false;
+    least = distance();
+    if (least <= farthest) return true;
+    nearest = sources;
+    return false;
+  };
+  if (succeeds()) return true;
+  for (std::size_t alone = 0; alone < sources.size(); ++alone) {
+    if (std::abs(sources[alone].free) <= sources[alone].limit) continue;
+    shorten(alone);
+    if (succeeds()) return true;
+  }
   for (const double start : {1, -10, -3, 10, -30}) {
     for (Source& source : sources) source.wanted = start * source.free;
-    if (search()) return true;
+    if (succeeds()) return true;
   }
-  return false;
+  if (nearest.empty()) return false;
+  sources = nearest;
+  return true;
+}
+
+// Begins where that source alone is shortened.
+void CurrentLimits::shorten(std::size_t alone) {
+  const Complex* effects = &coupling_[alone * sources.size()];
+  sources[alone].wanted = wanted_alone(sources[alone], effects[alone]);
+  const Complex excess = sources[alone].excess();
+  for (std::size_t k = 0; k < sources.size(); ++k) {
+    if (k != alone) sources[k].wanted = sources[k].free + effects[k] * excess;
+  }
+}
+
+// By how much the sources want more than they would if none were shortened, or than their limits.
+double CurrentLimits::distance() const {
+  double largest = 0;
+  for (const Source& source : sources) {
+    largest =
+        std::max(largest, std::abs(source.wanted) / std::max(source.limit, std::abs(source.free)));
+  }
+  return largest;
 }
 
 bool CurrentLimits::search() {

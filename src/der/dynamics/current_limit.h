@@ -33,6 +33,8 @@ class CurrentLimits {
 
  private:
   bool search();
+  void shorten(std::size_t alone);
+  double distance() const;
   double find_errors();
   void factor();
   void find_step();

@@ -28,13 +28,19 @@ Drive SyncGen::drive(const State& x, double) const {
   return {turn, x[3] * turn};
 }
 
+SyncGen::State SyncGen::within_limits(State x) const {
+  if (has_governor()) x[2] = clip(x[2], 0, pmax);
+  if (Ka != 0) x[4] = clip(x[4], efd_min, efd_max);
+  return x;
+}
+
 SyncGen::State SyncGen::deriv(const State& x, const Terminal& at, double) const {
-  const auto [delta, omega, pm, eq, efd, pss_w, pss_l] = x;
+  const auto [delta, omega, pm, eq, efd, pss_w, pss_l] = within_limits(x);
   const auto [vs, dw, dl] = stabilise(omega, pss_w, pss_l);
   const Complex I = at.I / scale.sr;
   const double pe = eq * times(at.turn, std::conj(I)).real();
   State dx = {scale.wb * (omega - 1), (pm - pe - D * (omega - 1)) / (2 * H), 0, 0, 0, dw, dl};
-  if (R.value_or(0) != 0) dx[2] = held((pref - (omega - 1) / *R - pm) / Tg, pm, 0, pmax);
+  if (has_governor()) dx[2] = held((pref - (omega - 1) / *R - pm) / Tg, pm, 0, pmax);
   if (Td0p.value_or(0) != 0) {
     dx[3] = (efd - eq - (xd - xd_p) * direct_axis(I, at.turn)) / *Td0p;
   }

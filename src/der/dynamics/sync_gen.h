@@ -56,7 +56,13 @@ struct SyncGen {
   State deriv(const State& x, const Terminal& at, double t) const;
   std::array<double, 8> outputs(const State& x, const Terminal& at, double t) const;
 
+  /// Corrects the state after a step, which a fast exciter carries far beyond its limits.
+  void end_step(State& x, double) const { x = within_limits(x); }
+
  private:
+  bool has_governor() const { return p_set >= 0 && R.value_or(0) != 0; }
+  State within_limits(State x) const;
+
   struct Stabiliser {
     double vs;
     double dw, dl;  ///< derivatives of its states

@@ -36,7 +36,12 @@ double current_limit(const Device& device) {
 class Equations {
  public:
   explicit Equations(const RNetwork& net)
-      : entries(net.ybus()), size(net.n), held_(net.n), parts_(net.parts()), alive_(net.n) {
+      : entries(net.ybus()),
+        size(net.n),
+        held_(net.n),
+        parts_(net.parts()),
+        formed_(net.n),
+        alive_(net.n) {
     for (const auto& [bus, admittance] : net.shunts) count(bus, admittance);
     for (const RLine& line : net.lines) {
       if (line.in_service) count(line.i, line.b);
@@ -57,7 +62,10 @@ class Equations {
   }
   bool is_held(int bus) const { return held_[bus]; }
 
-  bool is_alive(int bus) { return alive_[parts_.of(bus)]; }
+  /// Notes a device that makes a voltage by itself.
+  void form(int bus) { formed_[parts_.of(bus)] = true; }
+  bool is_formed(int bus) { return formed_[parts_.of(bus)]; }
+
   void earth_dead_parts() {
     for (int bus = 0; bus < static_cast<int>(alive_.size()); ++bus) {
       if (parts_.of(bus) == bus && !alive_[bus]) entries.push_back({bus, bus, 1});
@@ -76,7 +84,9 @@ class Equations {
 
   std::vector<bool> held_;
   Groups parts_;
-  std::vector<bool> alive_;  ///< by the number of a part: something in it takes or gives a voltage
+  // By the number of a part:
+  std::vector<bool> formed_;
+  std::vector<bool> alive_;  ///< something in it takes or gives a voltage
 };
 
 }  // namespace
@@ -128,6 +138,7 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
     link.bus = link.input = port;
     link.limit = current_limit(device);
     link.at = {};
+    if (device.role() != Role::PQ) equations.form(device.bus);
     if constexpr (has_impedance<std::decay_t<decltype(device)>>) {
       const Complex z = device.z();
       if (std::abs(z) >= 1e-12) {
@@ -149,9 +160,9 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
     limited_.push_back(static_cast<int>(link));
     limits_.sources.push_back({links_[link].limit, 0, 0});
   }
-  // An inverter that follows the network delivers nothing where there is none.
+  // What follows the network delivers nothing where there is none.
   for (Link& link : links_) {
-    if (!link.is_source) link.gain = equations.is_alive(ports[link.bus]) ? 1 : 0;
+    if (!link.is_source) link.gain = equations.is_formed(ports[link.bus]) ? 1 : 0;
   }
   equations.earth_dead_parts();
   if (!network_.factor(equations.size, equations.entries, std::move(ports))) {

@@ -26,8 +26,8 @@ class System {
     std::vector<Complex> admittances;  ///< of each bus, without the network's own shunts
     std::vector<int> earthed;          ///< buses held at 0 V
   };
-  /// Takes over the network and what the devices are in it. A part of the network without any
-  /// source or burden is dead: 0 V, whatever feeds into it. Throws a RuntimeError where two
+  /// Takes over the network and what the devices are in it. Where no device makes a voltage by
+  /// itself, those that follow the network deliver nothing. Throws a RuntimeError where two
   /// voltages are held on one bus, and for a singular network.
   void connect(const RNetwork& net, const Burden& burden, const Devices& devices);
 

@@ -83,6 +83,41 @@ TEST(Simulation, MachineFallsOutOfStepAfterTheCriticalTime) {
   EXPECT_GT(largest_angle(1.02 * clearing), 10);
 }
 
+// Its field voltage would rise by ten in each step, and hold a machine that falls out of step.
+TEST(Simulation, ExciterKeepsItsLimits) {
+  Chain chain(2, {0, 0.4});
+  chain.devices.of<Grid>()[0].zth = 0;
+  chain.devices.add(SyncGen{.bus = 1,
+                            .s_mva = 1,
+                            .p_set = 0.8,
+                            .H = 3,
+                            .xd_p = 0.3,
+                            .R = {},
+                            .Td0p = 1,
+                            .Ka = 200,
+                            .Ta = 0.02});
+  const auto run = [&](double dt) {
+    return chain.run({.t_end = 2, .dt = dt, .events = fault(1, 0.1, 0.25)}).devices[1];
+  };
+  const DeviceRecord machine = run(0.001);
+  EXPECT_EQ(largest(*machine.find("efd")), 3);
+  EXPECT_GT(machine.find("delta")->back(), 10);
+  EXPECT_GT(run(0.0001).find("delta")->back(), 10);
+}
+
+// Less power than a machine delivers leads it there, and its governor back when there is more.
+TEST(Simulation, GovernorFollowsItsLimit) {
+  Chain chain(2);
+  chain.devices.add(SyncGen{.bus = 1, .s_mva = 1, .p_set = 0.8, .D = 20});
+  const auto set_pmax = [](double pmax, double t) {
+    return Event{t, [=](RMSSimulator& sim) { sim.devices.of<SyncGen>()[0].pmax = pmax; }};
+  };
+  const Recording recording =
+      chain.run({.t_end = 40, .record_every = 1000, .events = {set_pmax(0.5, 1), set_pmax(1, 20)}});
+  EXPECT_NEAR(recording.devices[1].find("pm")->at(20), 0.5, 1e-3);
+  EXPECT_NEAR(recording.devices[1].find("pm")->back(), 0.8, 1e-3);
+}
+
 // All kinds of devices, two on one bus, stand still until something happens; then the powers at
 // every bus are in balance.
 TEST(Simulation, StandsStillAndKeepsTheBalance) {
@@ -151,21 +186,25 @@ TEST(Simulation, FaultsOfOneBusEndSeparately) {
   }
 }
 
-// Cut off with nothing but an inverter that follows the network, a bus has no voltage, also when
-// rounding leaves something of a load. With a load it has one.
+// Cut off with nothing but devices that follow the network, a bus has no voltage, whatever loads
+// there are, also when rounding leaves something of one.
 TEST(Simulation, PartWithoutSourceIsDead) {
   Chain chain(3);
   chain.devices.add(GridFollowing{.bus = 2, .s_mva = 1, .p_set = 0.4});
+  chain.devices.add(StaticVarComp{.bus = 2, .s_mva = 1});
   chain.devices.add(InductionMachine{.bus = 2, .s_mva = 1, .t_start = 9});
   const Recording recording =
       chain.run({.t_end = 0.3,
                  .record_every = 100,
                  .events = {load_step(2, 0.3, 0), line_trip(0, 0.1), load_step(2, -0.1, 0.2),
                             load_step(2, -0.2, 0.2), line_close(0, 0.3)}});
-  EXPECT_NEAR(recording.V[2][1], 0.4 / 0.3, 0.05);
-  EXPECT_EQ(recording.V[1][2], 0);
-  EXPECT_EQ(recording.V[2][2], 0);
-  EXPECT_EQ(recording.devices[1].series[2][2], 0);
+  EXPECT_GT(recording.V[2][0], 0.9);
+  for (const int k : {1, 2}) {
+    EXPECT_EQ(recording.V[1][k], 0);
+    EXPECT_EQ(recording.V[2][k], 0);
+    EXPECT_EQ(recording.devices[1].find("I")->at(k), 0);
+    EXPECT_EQ(recording.devices[2].find("I")->at(k), 0);
+  }
   EXPECT_GT(recording.V[2][3], 0.9);
 }
 
@@ -193,6 +232,29 @@ TEST(Simulation, IslandRecoversFromLimitedCurrents) {
   EXPECT_NEAR(recording.V[2].back(), 1, 0.05);
 }
 
+// On a long cable with hardly any load, two inverters that have drifted apart during a fault push
+// against each other: both want more than their limit, though one of them ends within it.
+TEST(Simulation, InvertersSettleOnALightlyLoadedIsland) {
+  struct Case {
+    double first, second;  // power before
+    double length;         // s, of the fault
+    double charging;
+  };
+  for (const auto& [first, second, length, charging] :
+       {Case{-0.2, 0.4, 0.2, 0.1}, {0.4, 0, 0.3, 0.2}, {0, 0.4, 0.4, 0.2}}) {
+    Chain chain(3);
+    chain.net.add_load(1, 0.01);
+    chain.net.shunts[2] = {0, charging};
+    chain.devices.add(GridForming{.bus = 1, .s_mva = 0.5, .p_set = first});
+    chain.devices.add(GridForming{.bus = 2, .s_mva = 0.5, .p_set = second});
+    std::vector<Event> events = fault(2, 0.5, 0.5 + length);
+    events.push_back(line_trip(0, 0.2));
+    const Recording recording = chain.run({.t_end = 4, .events = events});
+    EXPECT_LT(largest(recording.V[2]), 1.5) << length;
+    EXPECT_NEAR(recording.V[2].back(), 1, 0.05) << length;
+  }
+}
+
 // Above its power limit an inverter lowers the frequency until others take the load; afterwards
 // nothing of that is left.
 TEST(Simulation, PowerLimitLeavesNoTrace) {
@@ -218,12 +280,6 @@ TEST(Simulation, SaysWhyItStops) {
   unrated.devices.of<SyncGen>()[0].s_mva = 0;
   Chain shorted = chain;
   shorted.net.add_line({.i = 0, .j = 1});
-  // An inverter that follows a capacitor of 1/1000 of its rating.
-  Chain alone(2);
-  alone.net.lines[0].b = 0.001;
-  alone.net.add_line({.i = 0, .j = 1, .x = 0.1});
-  alone.devices.add(GridFollowing{.bus = 1, .s_mva = 1});
-  alone.net.shunts[1] = {0, 0.001};
   struct Case {
     Chain chain;
     RunOptions options;
@@ -231,9 +287,6 @@ TEST(Simulation, SaysWhyItStops) {
   };
   const Case cases[] = {
       {unstable, {.t_end = 1}, "RuntimeError: divergence numérique à t = 0.0010 s"},
-      {alone,
-       {.t_end = 1, .events = {line_trip(0, 0.5), line_trip(1, 0.5)}},
-       "RuntimeError: divergence numérique à t = 0.5000 s"},
       {ideal, {.t_end = 1, .events = fault(0, 0, 1)}, "RuntimeError: source idéale Grid court-cir"},
       {outside, {}, "IndexError"},
       {unrated, {}, "ValueError"},
