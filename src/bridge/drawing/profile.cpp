@@ -1,5 +1,8 @@
 #include "bridge/drawing/profile.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
@@ -8,14 +11,24 @@
 namespace {
 
 std::vector<double> series(const Value& value, std::string_view name) {
-  if (const auto* numbers = value.get_if<Value::Numbers>()) return *numbers;
+  const auto unreadable = [name](const std::string& text) {
+    return value_error(std::string(name) + " : nombre illisible : '" + text + "'");
+  };
   if (const auto* integers = value.get_if<Value::Integers>()) {
     return {integers->begin(), integers->end()};
   }
-  const auto* text = value.get_if<std::string>();
-  const auto number = text ? numbers::parse(*text) : value.number();
-  if (!number) throw value_error(std::string(name) + " : nombre illisible : '" + *text + "'");
-  return {*number};
+  std::vector<double> values;
+  if (const auto* numbers = value.get_if<Value::Numbers>()) {
+    values = *numbers;
+  } else {
+    const auto* text = value.get_if<std::string>();
+    const auto number = text ? numbers::parse(*text) : value.number();
+    if (!number) throw unreadable(*text);
+    values = {*number};
+  }
+  const auto is_nan = [](double number) { return std::isnan(number); };
+  if (std::ranges::any_of(values, is_nan)) throw unreadable("nan");
+  return values;
 }
 
 }  // namespace

@@ -71,7 +71,8 @@ std::string solve_time_series(Network& network, const Request& request) {
   const double dt_h = time_step(request);
   const DrawnFeeder drawn = to_feeder(topology, {.steps = Steps{factors->size(), dt_h}});
   const TimeSeries series = der::loadflow3ph::time_series(
-      drawn.feeder, *factors, {.der_profiles = drawn.available, .dt_h = dt_h});
+      drawn.feeder, *factors,
+      {.der_profiles = {drawn.available.begin(), drawn.available.end()}, .dt_h = dt_h});
   show_load_flow(topology, drawn, *std::ranges::max_element(*factors));
   write_series(topology, drawn, series);
   return section_of(series, dt_h);

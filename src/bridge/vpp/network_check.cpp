@@ -16,9 +16,9 @@ NetworkState check_network(const Topology& topology, const std::vector<SetPoints
   feeder.ders.clear();
   for (const SetPoints& unit : units) {
     // A rating that never holds a set point back.
-    feeder.add_der({.bus = topology.names[*unit.dipole->getBusIndex()],
-                    .s_kva = 1e9,
-                    .control = {.mode = "q"}});
+    feeder.ders.push_back({.bus = topology.names[*unit.dipole->getBusIndex()],
+                           .s_kva = 1e9,
+                           .control = {.mode = "q"}});
   }
   der::loadflow3ph::Sweep sweep(feeder);
   NetworkState state;

@@ -1,7 +1,9 @@
 #include "der/feeder/feeder.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numbers>
+#include <unordered_set>
 
 #include "base/error.h"
 #include "base/texts.h"
@@ -74,14 +76,25 @@ Transformer& Feeder::add_transformer(Transformer t) {
 Load& Feeder::add_load(Load load) { return loads.emplace_back(std::move(load)); }
 
 DER& Feeder::add_der(DER der) {
-  if (der.name.empty()) {
-    const auto is_taken = [&](const DER& unit) { return unit.name == der.name; };
-    std::size_t number = ders.size();
+  add_ders({std::move(der)});
+  return ders.back();
+}
+
+void Feeder::add_ders(std::vector<DER> units) {
+  const std::size_t before = ders.size();
+  std::move(units.begin(), units.end(), std::back_inserter(ders));
+  const auto is_named = [](const DER& unit) { return !unit.name.empty(); };
+  if (std::all_of(ders.begin() + before, ders.end(), is_named)) return;
+  std::unordered_set<std::string> taken;
+  for (const DER& unit : ders) taken.insert(unit.name);
+  for (std::size_t k = before; k < ders.size(); ++k) {
+    DER& unit = ders[k];
+    if (is_named(unit)) continue;
+    std::size_t number = k;
     do {
-      der.name = texts::upper(der.kind) + std::to_string(++number);
-    } while (std::any_of(ders.begin(), ders.end(), is_taken));
+      unit.name = texts::upper(unit.kind) + std::to_string(++number);
+    } while (!taken.insert(unit.name).second);
   }
-  return ders.emplace_back(std::move(der));
 }
 
 DER& Feeder::der(const std::string& name) {

@@ -56,10 +56,10 @@ void add_up(TimeSeries& series, const SeriesOptions& options) {
 void require_lengths(const Feeder& feeder, const Series& load_profile,
                      const SeriesOptions& options) {
   for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
-    const std::size_t values = options.der_profiles[k].size();
-    if (values == 0 || values >= load_profile.size()) continue;
+    const std::optional<Series>& available = options.der_profiles[k];
+    if (!available || available->size() >= load_profile.size()) continue;
     throw index_error("profil de " + feeder.ders[k].name +
-                      " trop court : " + std::to_string(values) + " valeurs");
+                      " trop court : " + std::to_string(available->size()) + " valeurs");
   }
 }
 
@@ -75,8 +75,8 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
   Sweep sweep(feeder);
   for (std::size_t step = 0; step < load_profile.size(); ++step) {
     for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
-      const Series& available = options.der_profiles[k];
-      if (!available.empty()) sweep.inverters[k].p_kw = available.at(step);
+      const std::optional<Series>& available = options.der_profiles[k];
+      if (available) sweep.inverters[k].p_kw = available->at(step);
     }
     Options load_flow = options.load_flow;
     load_flow.load_scale = load_profile[step];

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "base/series.h"
@@ -8,9 +9,9 @@
 namespace der::loadflow3ph {
 
 struct SeriesOptions {
-  /// Available power of each unit, kW, one value for each step; a unit without values keeps its
+  /// Available power of each unit, kW, one value for each step; a unit without a profile keeps its
   /// own.
-  std::vector<Series> der_profiles;
+  std::vector<std::optional<Series>> der_profiles;
   double dt_h = 1;         ///< length of a step, h
   double v_lowest = 0.95;  ///< band outside which the hours are counted, pu
   double v_highest = 1.05;

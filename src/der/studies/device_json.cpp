@@ -1,7 +1,5 @@
 #include "der/studies/device_json.h"
 
-#include "der/studies/json_fields.h"
-
 namespace der {
 namespace {
 
@@ -52,7 +50,7 @@ const Field<BatteryData> battery_fields[] = {
 template <class Inverter>
 void read_battery(const Entry& entry, Inverter& inverter) {
   BatteryData data;
-  fields::read_exactly(fields::object_of(entry), battery_fields, "batterie", data);
+  fields::read_exactly(fields::object_of(entry), battery_fields, "batterie", data, &entry);
   inverter.battery = Battery(data);
 }
 
@@ -214,14 +212,16 @@ struct Change {
 };
 
 template <auto& table, class Device>
-std::string add(const json::Object& description, const std::string& kind, rms::Devices& devices) {
+std::string add(const json::Object& description, const std::string& kind, const Entry& entry,
+                rms::Devices& devices) {
   Device device{.name = kind};
-  fields::read_exactly(description, table, kind, device);
+  fields::read_exactly(description, table, kind, device, &entry);
   devices.add(device);
   return device.name;
 }
 
-using Add = std::string (*)(const json::Object&, const std::string& kind, rms::Devices&);
+using Add = std::string (*)(const json::Object&, const std::string& kind, const Entry&,
+                            rms::Devices&);
 
 const OrderedMap<std::string, Add> kinds = {
     {"grid", add<grid_fields, Grid>},
@@ -239,7 +239,8 @@ std::string in_words(const json::Value& value) {
 
 }  // namespace
 
-std::string add_device(json::Object description, rms::Devices& devices) {
+std::string add_device(const Entry& entry, rms::Devices& devices) {
+  json::Object description = fields::object_of(entry);
   const json::Value* type = description.find("type");
   if (!type) throw key_error("type");
   const auto* text = type->get_if<std::string>();
@@ -247,7 +248,7 @@ std::string add_device(json::Object description, rms::Devices& devices) {
   if (!add) throw key_error(text ? *text : json::write(*type));
   const std::string kind = *text;
   description.erase("type");
-  return (*add)(description, kind, devices);
+  return (*add)(description, kind, entry, devices);
 }
 
 rms::Event set_attr(const rms::Devices& devices, int device, const std::string& attr,

@@ -72,7 +72,8 @@ const Field<GridLink> grid_fields[] = {
 };
 
 void read_demand(const Entry& entry, DispatchProblem& problem) {
-  fields::read_exactly(fields::object_of(entry), demand_fields, entry.name, problem.demand);
+  fields::read_exactly(fields::object_of(entry), demand_fields, entry.path(), problem.demand,
+                       &entry);
 }
 
 bool is_nothing(const json::Value& value) {
@@ -84,7 +85,8 @@ bool is_nothing(const json::Value& value) {
 
 void read_grid(const Entry& entry, DispatchProblem& problem) {
   if (is_nothing(entry.value)) return;
-  fields::read_exactly(fields::object_of(entry), grid_fields, entry.name, problem.grid.emplace());
+  fields::read_exactly(fields::object_of(entry), grid_fields, entry.path(), problem.grid.emplace(),
+                       &entry);
 }
 
 const Field<DispatchProblem> problem_fields[] = {

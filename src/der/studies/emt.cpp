@@ -49,19 +49,17 @@ struct Study {
 };
 
 void read_inverter(const Entry& entry, Study& study) {
-  fields::read_exactly(fields::object_of(entry), inverter_fields, "onduleur", study.inverter);
+  fields::read_exactly(fields::object_of(entry), inverter_fields, "onduleur", study.inverter,
+                       &entry);
   study.scenario.p_ref = study.half_rating();
 }
 
-void read(const Entry& entry, double& value) { fields::read(entry, value); }
-
 void read(const Entry& entry, Phases& amplitudes) {
-  const json::Array& values = fields::list_of(entry);
-  if (values.size() != amplitudes.size()) {
-    throw value_error(std::string(entry.name) + " : trois amplitudes attendues");
+  if (fields::list_of(entry).size() != amplitudes.size()) {
+    throw value_error(entry.path() + " : trois amplitudes attendues");
   }
   for (std::size_t phase = 0; phase < amplitudes.size(); ++phase) {
-    fields::read({entry.name, values[phase]}, amplitudes[phase]);
+    fields::read(fields::item(entry, phase), amplitudes[phase]);
   }
 }
 
@@ -69,13 +67,13 @@ void read(const Entry& entry, Phases& amplitudes) {
 template <class T>
 Schedule<T> schedule_of(const Entry& entry, const T& before) {
   std::vector<typename Schedule<T>::Step> steps;
-  for (const json::Value& item : fields::list_of(entry)) {
-    const json::Array& pair = fields::list_of({entry.name, item});
-    if (pair.size() != 2)
-      throw value_error(std::string(entry.name) + " : [instant, valeur] attendu");
+  for (const Entry& pair : fields::items(entry)) {
+    if (fields::list_of(pair).size() != 2) {
+      throw value_error(pair.path() + " : [instant, valeur] attendu");
+    }
     auto& step = steps.emplace_back();
-    fields::read({entry.name, pair[0]}, step.t0);
-    read({entry.name, pair[1]}, step.value);
+    fields::read(fields::item(pair, 0), step.t0);
+    read(fields::item(pair, 1), step.value);
   }
   return {before, steps};
 }

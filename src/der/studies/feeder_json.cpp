@@ -81,7 +81,7 @@ const Field<InverterControl> control_fields[] = {
 
 void read_control(const Entry& entry, DER& unit) {
   fields::read_exactly(fields::mapping_of(entry), control_fields, "réglage d'onduleur",
-                       unit.control);
+                       unit.control, &entry);
 }
 
 const Field<DER> unit_fields[] = {
@@ -126,10 +126,13 @@ void add_load(const Entry& entry, Feeder& feeder) {
   }
 }
 
-void add_unit(const Entry& entry, Feeder& feeder) {
-  DER unit = fields::record_of(entry, unit_fields);
-  unit.p_rated = unit.s_kva;
-  feeder.add_der(std::move(unit));
+void read_units(const Entry& entry, Feeder& feeder) {
+  std::vector<DER> units;
+  for (const Entry& one : fields::items(entry)) {
+    DER& unit = units.emplace_back(fields::record_of(one, unit_fields));
+    unit.p_rated = unit.s_kva;
+  }
+  feeder.add_ders(std::move(units));
 }
 
 // Lines need the frequency, which is therefore read before them.
@@ -141,11 +144,16 @@ const Field<Feeder> feeder_fields[] = {
     {"lines", each<add_line>},
     {"transformers", each<add_transformer>},
     {"loads", each<add_load>},
-    {"ders", each<add_unit>},
+    {"ders", read_units},
 };
 
 }  // namespace
 
-Feeder feeder_from_dict(const Entry& entry) { return fields::record_of(entry, feeder_fields); }
+// Messages name what stands in a feeder without the feeder.
+Feeder feeder_from_dict(const Entry& entry) {
+  Feeder feeder;
+  fields::read_fields(fields::object_of(entry), feeder_fields, feeder);
+  return feeder;
+}
 
 }  // namespace der

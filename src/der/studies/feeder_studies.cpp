@@ -135,7 +135,7 @@ json::Object qsts(const json::Object& document) {
   for (const DER& unit : study.feeder.ders) {
     names.push_back(unit.name);
     const Series* available = study.der_profiles.find(unit.name);
-    study.options.der_profiles.push_back(available ? *available : Series());
+    study.options.der_profiles.push_back(available ? std::optional(*available) : std::nullopt);
     if (unit.name != "source" && unit.name != "loss") continue;
     throw value_error("unité " + unit.name + " : nom réservé, car p_" + unit.name +
                       " est une grandeur du réseau");

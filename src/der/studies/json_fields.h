@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,15 +13,26 @@
 /// type is a TypeError.
 namespace der::fields {
 
-/// A value with the name that messages call it by.
+/// A value and where it stands, which messages tell.
 struct Entry {
-  std::string_view name;
+  std::string_view name;  ///< in its object; an item of a list has none
   const json::Value& value;
+  const Entry* holder = nullptr;          ///< its object or list; null in the outermost object
+  std::optional<std::size_t> place = {};  ///< in its list
+
+  /// Such as lines[37].x
+  std::string path() const;
 };
 
 Error wrong_type(const Entry& entry, const std::string& expected);
 
 const json::Array& list_of(const Entry& entry);
+
+/// An item of a list.
+inline Entry item(const Entry& list, std::size_t place) {
+  return {{}, list_of(list)[place], &list, place};
+}
+std::vector<Entry> items(const Entry& list);
 
 /// An object all of whose entries are read. Anything else is an AttributeError.
 const json::Object& mapping_of(const Entry& entry);
@@ -45,7 +57,7 @@ void read(const Entry& entry, std::vector<std::vector<double>>& member);
 
 template <class T>
 void read(const Entry& entry, OrderedMap<std::string, T>& member) {
-  for (const auto& [name, value] : mapping_of(entry)) read({name, value}, member[name]);
+  for (const auto& [name, value] : mapping_of(entry)) read({name, value, &entry}, member[name]);
 }
 
 template <class T>
@@ -114,13 +126,15 @@ const Field<Record>* field_named(std::string_view name, const Field<Record> (&ta
 }
 
 /// Reads the entries in the order of the table, which decides the missing one that is named by a
-/// KeyError. Entries that the table does not name are ignored.
+/// KeyError. Entries that the table does not name are ignored. `holder` is the entry whose value
+/// the object is.
 template <class Record, std::size_t size>
-void read_fields(const json::Object& object, const Field<Record> (&table)[size], Record& record) {
+void read_fields(const json::Object& object, const Field<Record> (&table)[size], Record& record,
+                 const Entry* holder = nullptr) {
   for (const Field<Record>& field : table) {
     const std::string name(field.name);
     if (const json::Value* value = object.find(name)) {
-      field.read({field.name, *value}, record);
+      field.read({field.name, *value, holder}, record);
     } else if (field.need == Need::required) {
       throw key_error(name);
     }
@@ -143,14 +157,14 @@ void refuse_unknown(const json::Object& object, const Field<Record> (&table)[siz
 /// is a TypeError that names the kind of record.
 template <class Record, std::size_t size>
 void read_exactly(const json::Object& object, const Field<Record> (&table)[size],
-                  std::string_view kind, Record& record) {
+                  std::string_view kind, Record& record, const Entry* holder) {
   refuse_unknown(object, table, kind);
   for (const Field<Record>& field : table) {
     if (field.need == Need::required && !object.contains(std::string(field.name))) {
       throw type_error(std::string(kind) + " : entrée manquante '" + std::string(field.name) + "'");
     }
   }
-  read_fields(object, table, record);
+  read_fields(object, table, record, holder);
 }
 
 /// Writes one entry while a simulation runs. False, without effect, when the table does not name it
@@ -166,21 +180,21 @@ bool change(const Entry& entry, const Field<Record> (&table)[size], Record& reco
 template <class Record, std::size_t size>
 Record record_of(const Entry& entry, const Field<Record> (&table)[size]) {
   Record record;
-  read_fields(object_of(entry), table, record);
+  read_fields(object_of(entry), table, record, &entry);
   return record;
 }
 
 /// Calls `add` with each item of a list.
 template <auto add, class Record>
 void each(const Entry& entry, Record& record) {
-  for (const json::Value& item : list_of(entry)) add({entry.name, item}, record);
+  for (const Entry& one : items(entry)) add(one, record);
 }
 
 /// Takes a list of objects into a member that holds records of one kind.
 template <auto member, const auto& table, class Record>
 void records(const Entry& entry, Record& record) {
-  for (const json::Value& item : list_of(entry)) {
-    read_exactly(object_of({entry.name, item}), table, entry.name, (record.*member).emplace_back());
+  for (const Entry& one : items(entry)) {
+    read_exactly(object_of(one), table, one.path(), (record.*member).emplace_back(), &one);
   }
 }
 

@@ -114,8 +114,8 @@ void add_load(const Entry& entry, Study& study) {
 // The result holds an entry for each device, which must not replace another one.
 void read_devices(const Entry& entry, Study& study) {
   std::set<std::string> taken = {"status", "study", "t", "V", "events"};
-  for (const json::Value& value : fields::list_of(entry)) {
-    const std::string name = add_device(fields::object_of({entry.name, value}), study.devices);
+  for (const Entry& one : fields::items(entry)) {
+    const std::string name = add_device(one, study.devices);
     for (const std::string& result : {name, name + "_metrics"}) {
       if (!taken.insert(result).second) {
         throw value_error("dispositif '" + name + "' : nom déjà pris ou réservé");

@@ -42,7 +42,7 @@ const Field<Costs> cost_fields[] = {
 };
 
 void read_costs(const Entry& entry, SizingProblem& problem) {
-  fields::read_exactly(fields::object_of(entry), cost_fields, "costs", problem.costs);
+  fields::read_exactly(fields::object_of(entry), cost_fields, "costs", problem.costs, &entry);
 }
 
 // One list for each day, or the hours of a single day.
@@ -50,7 +50,7 @@ template <auto member>
 void days(const Entry& entry, SizingProblem& problem) {
   Days& days = problem.*member;
   const json::Array& items = fields::list_of(entry);
-  if (items.empty()) throw value_error(std::string(entry.name) + " vide");
+  if (items.empty()) throw value_error(entry.path() + " vide");
   if (items.front().get_if<json::Array>()) {
     fields::read(entry, days);
   } else {

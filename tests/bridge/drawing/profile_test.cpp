@@ -28,11 +28,13 @@ TEST(Profile, RefusesWhatIsNoSeriesOfThatLength) {
       EXPECT_STREQ(error.what(), text);
     }
   }
-  try {
-    profile("1,5");
-    ADD_FAILURE();
-  } catch (const Error& error) {
-    EXPECT_EQ(error.class_name(), "ValueError");
+  for (const Value& value : {Value("1,5"), Value("nan"), Value(Series{1, NAN})}) {
+    try {
+      profile(value);
+      ADD_FAILURE() << value.text();
+    } catch (const Error& error) {
+      EXPECT_EQ(error.class_name(), "ValueError");
+    }
   }
 }
 

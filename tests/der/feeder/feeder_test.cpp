@@ -74,6 +74,10 @@ TEST(Feeder, NamesUnitsByTheirPlace) {
   EXPECT_EQ(&feeder.der("BESS2"), &second);
   EXPECT_EQ(feeder.ders.back().name, "PV102");
   EXPECT_THROW(feeder.der("PV1"), Error);
+  Feeder at_once;
+  at_once.add_ders({{}, {.name = "PV1"}, {}});
+  EXPECT_EQ(at_once.ders[0].name, "PV2");
+  EXPECT_EQ(at_once.ders[2].name, "PV3");
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ TEST(TimeSeries, EachStepIsALoadFlow) {
   feeder.add_der({.bus = "B", .s_kva = 10, .p_kw = 4, .name = "roof"});
   feeder.add_der({.bus = "B", .s_kva = 10, .p_kw = 3, .name = "barn"});
   const TimeSeries series =
-      time_series(feeder, {0.2, 1, 3}, {.der_profiles = {{0, 15, 6}, {}}, .dt_h = 0.5});
+      time_series(feeder, {0.2, 1, 3}, {.der_profiles = {Series{0, 15, 6}, {}}, .dt_h = 0.5});
   ASSERT_EQ(series.units.size(), 2u);
   EXPECT_EQ(series.units[0].p, (std::vector<double>{0, 10, 6}));
   EXPECT_EQ(series.units[0].curt, (std::vector<double>{0, 5, 0}));

@@ -117,6 +117,36 @@ TEST(Studies, HostingDocument) {
   EXPECT_GT(*result.at("p_max_kw").number(), 10);
 }
 
+// The first unit has no name and must not take that of the second, nor its profile. Its rating is
+// also its highest active power, of which 60 % are left at 1.08 pu.
+TEST(Studies, UnitsHaveTheirOwnNamesAndRatings) {
+  const Object result = der::api::run(
+      run("qsts", R"("load_profile": [1], "der_profiles": {"PV1": [7]})",
+          R"({"source": "S", "v_source_pu": 1.08, "buses": [{"name": "S", "kv": 0.4}], "ders": [
+              {"bus": "S", "s_kva": 100, "p_kw": 90, "control": {"mode": "volt_watt"}},
+              {"bus": "S", "s_kva": 10, "p_kw": 5, "name": "PV1"}]})"));
+  EXPECT_NEAR(*result.at("energy_PV2_kwh").number(), 60, 1e-4);
+  EXPECT_EQ(result.at("energy_PV1_kwh"), 7.0);
+}
+
+TEST(Studies, ComplexNumbersHaveSeveralForms) {
+  struct Case {
+    const char* text;
+    double re, im;
+  };
+  for (const Case& c :
+       {Case{"[8, 3]", 8, 3}, Case{"[8]", 8, 0}, Case{"8", 8, 0}, Case{"\"8+3j\"", 8, 3},
+        Case{"\"8-j\"", 8, -1}, Case{"\"3j\"", 0, 3}, Case{"\"1e-3+2e-3j\"", 1e-3, 2e-3}}) {
+    const Object result = der::api::run(
+        run("loadflow3ph", "",
+            std::string(R"({"source": "S", "buses": [{"name": "S", "kv": 0.4}], "loads": [)") +
+                R"({"bus": "S", "s": {"a": )" + c.text + "}}]}"));
+    const Array& load = *result.at("S_load_kva").get_if<Array>();
+    EXPECT_NEAR(*load[0].number(), c.re, 1e-12) << c.text;
+    EXPECT_NEAR(*load[1].number(), c.im, 1e-12) << c.text;
+  }
+}
+
 TEST(Studies, EveryFailureIsAResult) {
   struct Case {
     std::string kind, entries, feeder, message;  // the message may go on
@@ -129,31 +159,37 @@ TEST(Studies, EveryFailureIsAResult) {
       {"loadflow3ph", "", R"({"source": "S", "buses": [{"kv": 1}]})", "KeyError: 'name'"},
       {"loadflow3ph", "", R"({"source": "S", "buses": {"S": 20}})", "TypeError: buses"},
       {"loadflow3ph", "", R"({"source": "S", "buses": [{"name": "S", "kv": null}]})",
-       "TypeError: kv : nombre attendu au lieu de null"},
+       "TypeError: buses[0].kv : nombre attendu au lieu de null"},
       {"loadflow3ph", "", buses + R"(, "lines": [{"from": "S", "to": "S"}]})", "KeyError: 'r'"},
-      {"loadflow3ph", "", buses + R"(, "lines": [{"z": [[1, 2], [3]]}]})", "ValueError: z"},
+      {"loadflow3ph", "", buses + R"(, "lines": [{"z": [[1, 2], [3]]}]})",
+       "ValueError: lines[0].z"},
       {"loadflow3ph", "", buses + R"(, "lines": [{"y": 1, "z": [[[], 0, 0], [], []]}]})",
-       "IndexError: z"},
+       "IndexError: lines[0].z[0][0]"},
       {"loadflow3ph", "",
        buses + R"(, "lines": [{"from": "", "to": "", "length_km": 1, "r1": 1, "x1": 1,
                                "phases": "A"}]})",
        "KeyError: 'A'"},
       {"loadflow3ph", "", buses + R"(, "loads": [{"bus": "S", "p_kw": 1, "zip": [1, 0]}]})",
-       "ValueError: zip"},
+       "ValueError: loads[0].zip"},
       {"loadflow3ph", "", buses + R"(, "loads": [{"bus": "S", "s": {"a": "8+3i"}}]})",
-       "ValueError: a : nombre illisible '8+3i'"},
+       "ValueError: loads[0].s.a : nombre illisible '8+3i'"},
       {"loadflow3ph", "", buses + R"(, "loads": [{"bus": "S", "s": {"ab": 1}}]})",
        "KeyError: 'ab'"},
       {"loadflow3ph", "", buses + R"(, "ders": [{"control": {"pf ": 1}}]})", "TypeError: "},
-      {"loadflow3ph", "", buses + R"(, "ders": [{"control": null}]})", "AttributeError: control"},
+      {"loadflow3ph", "", buses + R"(, "ders": [{"control": null}]})",
+       "AttributeError: ders[0].control"},
       {"loadflow3ph", "", buses + R"(, "lines": [{"from": "S", "to": "S", "r": 1, "x": 1}]})",
        "LoadFlowError: réseau non radial"},
       {"loadflow3ph", "\"load_scale\": null", feeder, "TypeError: load_scale"},
       {"qsts", "", "null", "TypeError: feeder"},
       {"qsts", "", feeder, "KeyError: 'load_profile'"},
-      {"qsts", "\"load_profile\": [1, null]", feeder, "TypeError: load_profile"},
+      {"qsts", "\"load_profile\": [1, null]", feeder, "TypeError: load_profile[1]"},
+      {"qsts", "\"load_profile\": [NaN]", feeder, "TypeError: load_profile[0]"},
+      {"qsts", "\"load_profile\": [\"nan\"]", feeder, "ValueError: load_profile[0]"},
+      {"hosting_capacity", R"("bus": "x", "v_max": NaN)", feeder, "TypeError: v_max"},
       {"qsts", "\"load_profile\": [\"high\"]", feeder, "ValueError: load_profile"},
       {"qsts", R"("load_profile": [1, 1], "der_profiles": {"PV1": [1]})", feeder, "IndexError: "},
+      {"qsts", R"("load_profile": [1], "der_profiles": {"PV1": []})", feeder, "IndexError: "},
       {"qsts", R"("load_profile": [], "der_profiles": [])", feeder, "AttributeError: der_profiles"},
       {"qsts", "\"load_profile\": [1, 1000]", feeder, "LoadFlowError: pas 1 : "},
       {"qsts", "\"load_profile\": [1]",

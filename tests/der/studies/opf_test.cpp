@@ -46,9 +46,9 @@ TEST(OpfStudy, RefusesWhatItCannotRead) {
   const Case cases[] = {
       {"", "KeyError: 'load_profile'"},
       {R"("load_profile": [1])", "KeyError: 'price_import'"},
-      {step + R"("gensets": [{"bus": "B"}])", "TypeError: gensets : entrée manquante 'p_rated'"},
+      {step + R"("gensets": [{"bus": "B"}])", "TypeError: gensets[0] : entrée manquante 'p_rated'"},
       {step + R"("storages": [{"bus": "B", "e_kwh": 1, "p_max": 1, "p_min": 1}])",
-       "TypeError: storages : entrée inconnue 'p_min'"},
+       "TypeError: storages[0] : entrée inconnue 'p_min'"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1]}])", "TypeError: renewables"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1, 2], "s_kva": 1}])",
        "ValueError: p_avail : 2 valeurs au lieu de 1"},

@@ -77,6 +77,20 @@ TEST(RmsStudy, EventsChangeDevices) {
   EXPECT_NEAR(last(result, "M", "pm"), 0.5, 1e-9);
 }
 
+// What both inverters must deliver at least rises above what they deliver.
+TEST(RmsStudy, EventsChangeTheRangeOfAnInverter) {
+  const Object result = der::studies::rms(document(R"({
+    "n_buses": 2, "s_base_mva": 1, "lines": [{"from": 0, "to": 1, "r": 0.01, "x": 0.1}],
+    "devices": [{"type": "grid", "bus": 0, "zth": [0, 0.01]},
+                {"type": "grid_forming", "bus": 1, "s_mva": 1, "p_set": 0.1},
+                {"type": "grid_following", "bus": 1, "s_mva": 1, "p_set": 0.1}],
+    "t_end": 0.6, "events": [
+      {"type": "set", "device": "grid_forming", "attr": "pmin0", "value": 0.4, "t": 0.1},
+      {"type": "set", "device": "grid_following", "attr": "pmin0", "value": 0.4, "t": 0.1}]})"));
+  EXPECT_GT(last(result, "grid_forming", "P"), 0.2);
+  EXPECT_NEAR(last(result, "grid_following", "P"), 0.4, 0.01);
+}
+
 TEST(RmsStudy, RefusesWhatItCannotRead) {
   struct Case {
     std::string document;
@@ -98,7 +112,7 @@ TEST(RmsStudy, RefusesWhatItCannotRead) {
       {with(R"(, {"type": "sync_gen", "bus": 0, "s_mva": 1, "zth": 1}])"),
        "TypeError: sync_gen : entrée inconnue 'zth'"},
       {with(R"(, {"type": "grid_forming", "bus": 0, "s_mva": 1, "battery": null}])"),
-       "TypeError: battery"},
+       "TypeError: devices[1].battery"},
       {with(R"(, {"type": "grid_forming", "bus": 0, "s_mva": 1, "battery": {"q_ah": 1}}])"),
        "TypeError: batterie : entrée inconnue 'q_ah'"},
       {with("], \"dt\": null"), "TypeError: dt"},
