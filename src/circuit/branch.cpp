@@ -78,11 +78,8 @@ bool Branch::is_open() const {
 }
 
 bool Branch::isContact() const {
-  return !isBus && !is_open() && std::ranges::all_of(chain, [](const Link& link) {
-    const Dipole& dipole = *link.dipole;
-    return dipole.kind() == Kind::Other &&
-           (dipole.type() == "Switch" || dipole.type() == "Amperemeter");
-  });
+  return nodeOut &&
+         std::ranges::all_of(chain, [](const Link& link) { return link.dipole->isContact(); });
 }
 
 Equivalent Branch::equivalent() const {

@@ -88,6 +88,10 @@ Complex Dipole::Y() const {
   return 1.0 / z;
 }
 
+bool Dipole::isContact() const {
+  return (type_ == "Switch" || type_ == "Amperemeter") && !is_inf(Z());
+}
+
 double Dipole::G() const {
   const Complex y = Y();
   return is_inf(y) ? INF : y.real();

@@ -142,6 +142,9 @@ class Dipole : public BusValues {
   /// A generator or the slack: a bus that keeps its magnitude.
   bool holdsVoltage() const { return kind_ == Kind::PVbus || kind_ == Kind::SlackBus; }
 
+  /// A closed switch or an ammeter, which join without an impedance to speak of.
+  bool isContact() const;
+
   double omega() const;  ///< of the network, rad/s
   Complex Z() const;     ///< at the network's frequency; exactly Z_OPEN for every open element
   Complex Y() const;     ///< 0 for an open element, infinite for a short

@@ -92,13 +92,15 @@ std::string find_fault(const std::vector<Branch>& branches,
 /// Writes the equations of a circuit, and reads the potentials and currents from their solution.
 class NodalAnalysis {
  public:
-  explicit NodalAnalysis(Network& network, const std::vector<Equivalent>& equivalents)
+  NodalAnalysis(Network& network, const std::vector<Equivalent>& equivalents,
+                std::vector<MutualPair> couplings)
       : network_(network),
         equivalents_(equivalents),
+        couplings_(std::move(couplings)),
         equations_(reference_nodes(network, equivalents)),
         currents_(equivalents.size(), by_potentials) {}
 
-  void write_equations(const std::vector<MutualPair>& couplings);
+  void write_equations();
   /// False when they have no solution that can be trusted.
   bool solve();
   void write_results();
@@ -111,20 +113,20 @@ class NodalAnalysis {
 
   Network& network_;
   const std::vector<Equivalent>& equivalents_;
+  const std::vector<MutualPair> couplings_;
   Equations equations_;
   std::vector<int> currents_;  ///< the unknown that is a branch's current, or `by_potentials`
   std::vector<Complex> solution_;
 };
 
-void NodalAnalysis::write_equations(const std::vector<MutualPair>& couplings) {
-  const auto add_once = [&](int branch) {
+void NodalAnalysis::write_equations() {
+  const auto current_of = [&](int branch) {
     if (currents_[branch] == by_potentials) add_current_of(network_.branches[branch]);
+    return currents_[branch];
   };
-  for (const MutualPair& pair : couplings) {
-    add_once(pair.branch_a);
-    add_once(pair.branch_b);
-    const int a = currents_[pair.branch_a];
-    const int b = currents_[pair.branch_b];
+  for (const MutualPair& pair : couplings_) {
+    const int a = current_of(pair.a.branch);
+    const int b = current_of(pair.b.branch);
     equations_.add(a, b, -pair.Zm);
     equations_.add(b, a, -pair.Zm);
   }
@@ -187,16 +189,26 @@ void NodalAnalysis::write_results() {
     const int position = equations_.of_node(node);
     potentials[node] = position < 0 ? 0 : solution_[position];
   }
+  const auto end_of = [&](const Branch& branch) {
+    return branch.nodeOut ? std::optional(potentials[*branch.nodeOut]) : std::nullopt;
+  };
   for (const Branch& branch : network_.branches) {
     const Complex Vin = potentials[branch.nodeIn];
-    const auto Vout = branch.nodeOut ? std::optional(potentials[*branch.nodeOut]) : std::nullopt;
+    const auto Vout = end_of(branch);
     const Equivalent& equivalent = equivalents_[branch.branchNumber];
     const int current = currents_[branch.branchNumber];
     const bool is_unknown = current != by_potentials;
     const Complex I = is_unknown ? solution_[current] : equivalent.current(Vin, Vout.value_or(Vin));
     branch.updateDipoles(I, Vin, Vout);
-    if (is_unknown && !equivalent.isIdeal()) mutual::add_induced_voltage(branch, Vin, *Vout);
     branch.updatePorts(Vin, Vout);
+  }
+  // Their sections get a voltage from the currents in other branches.
+  mutual::add_induced_voltages(couplings_);
+  for (const MutualPair& pair : couplings_) {
+    for (const int number : {pair.a.branch, pair.b.branch}) {
+      const Branch& branch = network_.branches[number];
+      branch.updatePorts(potentials[branch.nodeIn], end_of(branch));
+    }
   }
   for (int node = 0; node < network_.numNodes; ++node) {
     for (Port* port : network_.portsOfNode(node)) port->V = potentials[node];
@@ -217,10 +229,10 @@ bool Network::solvePotentials() {
   errorMessage = find_fault(branches, equivalents);
   if (!errorMessage.empty()) return false;
 
-  NodalAnalysis analysis(*this, equivalents);
-  analysis.write_equations(mutualResolver
-                               ? mutual::solvable(mutualResolver(*this), equivalents, warnings)
-                               : std::vector<MutualPair>{});
+  std::vector<MutualPair> couplings;
+  if (mutualResolver) couplings = mutual::solvable(mutualResolver(*this), equivalents, warnings);
+  NodalAnalysis analysis(*this, equivalents, std::move(couplings));
+  analysis.write_equations();
   if (!analysis.solve()) {
     errorMessage =
         "système singulier : boucle de sources de tension idéales, sources de tension en parallèle "

@@ -4,61 +4,32 @@
 #include <map>
 #include <set>
 
-#include "base/groups.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "circuit/lines.h"
+#include "circuit/parts.h"
 
 namespace mutual {
 namespace {
-
-struct LineSection {
-  const Dipole* dipole;
-  std::pair<double, double> span;
-};
-
-struct Line {
-  std::string name;  ///< as its first section writes it
-  std::vector<LineSection> sections;
-};
-
-struct Place {
-  const Branch* branch = nullptr;
-  int sense = 0;
-};
 
 double overlap(std::pair<double, double> a, std::pair<double, double> b) {
   return std::min(a.second, b.second) - std::max(a.first, b.first);
 }
 
-/// Finds the coupled branches of one network.
+/// Finds the coupled sections of one network.
 class Resolver {
  public:
   Resolver(const Network& network, std::vector<std::string>& warnings)
-      : warnings_(warnings), places_(place_of_each_dipole(network)) {
-    for (const Dipole* dipole : network.networkComponents) {
-      const Value* name = dipole->extra.find("lineId");
-      if (!name) continue;
-      const std::string key = equipment::name_key(name->text());
-      Line& line = lines_[key];
-      if (line.sections.empty()) line.name = name->text();
-      line.sections.push_back({dipole, span(*dipole)});
-      for (Coupling& coupling : parse_specs(equipment::text(*dipole, "mutual0"))) {
-        if (coupling.Zm) {
-          couplings_.emplace_back(key, std::move(coupling));
-        } else {
-          warnings_.push_back(texts::format(
-              "couplage homopolaire %s – %s : impédance mutuelle illisible (le séparateur décimal "
-              "est le point), couplage ignoré",
-              {line.name, coupling.line}));
-        }
-      }
-    }
-  }
+      : network_(network),
+        warnings_(warnings),
+        points_(contact_points(network)),
+        lines_(find_lines(network, points_)),
+        places_(place_of_each_dipole(network)) {}
 
   std::vector<MutualPair> resolve() {
     std::set<std::pair<std::string, std::string>> seen;
-    for (const auto& [key, coupling] : couplings_) {
+    for (const auto& [key, coupling] : couplings()) {
       const std::string other_key = equipment::name_key(coupling.line);
       // The first item that couples two lines decides.
       if (key == other_key || !seen.insert(std::minmax(key, other_key)).second) continue;
@@ -75,38 +46,64 @@ class Resolver {
   }
 
  private:
-  static std::vector<Place> place_of_each_dipole(const Network& network) {
-    std::vector<Place> places;
+  // As the elements of the network name them, each with the line that it stands on.
+  std::vector<std::pair<std::string, Coupling>> couplings() {
+    std::vector<std::pair<std::string, Coupling>> found;
+    for (const Dipole* dipole : network_.networkComponents) {
+      const std::string name = equipment::text(*dipole, "lineId");
+      if (name.empty()) continue;
+      for (Coupling& coupling : parse_specs(equipment::text(*dipole, "mutual0"))) {
+        if (coupling.Zm) {
+          found.emplace_back(equipment::name_key(name), std::move(coupling));
+        } else {
+          warnings_.push_back(texts::format(
+              "couplage homopolaire %s – %s : impédance mutuelle illisible (le séparateur décimal "
+              "est le point), couplage ignoré",
+              {name, coupling.line}));
+        }
+      }
+    }
+    return found;
+  }
+
+  static std::vector<CoupledSection> place_of_each_dipole(const Network& network) {
+    std::vector<CoupledSection> places;
     for (const Branch& branch : network.branches) {
       for (const Branch::Link& link : branch.chain) {
         const auto number = static_cast<std::size_t>(link.dipole->number);
         if (places.size() <= number) places.resize(number + 1);
-        places[number] = {&branch, link.sense};
+        places[number] = {link, branch.branchNumber};
       }
     }
     return places;
   }
 
-  Place place(const Dipole& dipole) const {
-    const auto number = static_cast<std::size_t>(dipole.number);
-    return number < places_.size() ? places_[number] : Place{};
+  // Null for a section outside every branch.
+  const CoupledSection* place(const LineSection& section) const {
+    const auto number = static_cast<std::size_t>(section.dipole->number);
+    return number < places_.size() && places_[number].link.dipole ? &places_[number] : nullptr;
   }
 
-  // The nodes at the start and at the end of a line; absent where a free end or a section outside
-  // every branch hides them.
-  std::pair<std::optional<int>, std::optional<int>> terminals(const Line& line) const {
-    std::vector<LineSection> sections = line.sections;
-    std::stable_sort(
-        sections.begin(), sections.end(),
-        [](const LineSection& a, const LineSection& b) { return a.span.first < b.span.first; });
-    const Place first = place(*sections.front().dipole);
-    const Place last = place(*sections.back().dipole);
-    if (!first.branch || !last.branch) return {};
-    return {first.sense > 0 ? first.branch->nodeIn : first.branch->nodeOut,
-            last.sense > 0 ? last.branch->nodeOut : last.branch->nodeIn};
+  const Branch& branch_of(const CoupledSection& section) const {
+    return network_.branches[section.branch];
   }
 
-  bool run_against_each_other(const Line& a, const Line& b, Sense sense) const {
+  // The points where a line starts and ends; absent where a free end or a section outside every
+  // branch hides them. Elements in series with the line count as its own.
+  std::pair<std::optional<int>, std::optional<int>> terminals(const Line& line) {
+    const auto end_of = [this](const LineSection& section, int direction) -> std::optional<int> {
+      const CoupledSection* found = place(section);
+      if (!found) return std::nullopt;
+      const Branch& branch = branch_of(*found);
+      const bool at_end = found->link.sense * section.direction == direction;
+      const std::optional<int> node = at_end ? branch.nodeOut : branch.nodeIn;
+      if (!node) return std::nullopt;
+      return points_.of(::place(*network_.nodes[*node]));
+    };
+    return {end_of(line.sections.front(), -1), end_of(line.sections.back(), 1)};
+  }
+
+  bool run_against_each_other(const Line& a, const Line& b, Sense sense) {
     if (sense != Sense::by_terminals) return sense == Sense::opposite;
     const auto [start_a, end_a] = terminals(a);
     const auto [start_b, end_b] = terminals(b);
@@ -120,21 +117,24 @@ class Resolver {
         auto span_b = section_b.span;
         if (against) span_b = {1 - span_b.second, 1 - span_b.first};
         const double common = overlap(section_a.span, span_b);
-        const Place place_a = place(*section_a.dipole);
-        const Place place_b = place(*section_b.dipole);
-        if (common <= 1e-12 || !place_a.branch || !place_b.branch) continue;
-        if (!can_be_coupled(*place_a.branch) || !can_be_coupled(*place_b.branch)) {
+        const CoupledSection* place_a = place(section_a);
+        const CoupledSection* place_b = place(section_b);
+        if (common <= 1e-12 || !place_a || !place_b) continue;
+        const Branch& branch_a = branch_of(*place_a);
+        const Branch& branch_b = branch_of(*place_b);
+        if (!can_be_coupled(branch_a) || !can_be_coupled(branch_b)) {
           // A line that is switched off is no reason to warn.
-          if (place_a.branch->equivalent().open || place_b.branch->equivalent().open) continue;
+          if (branch_a.equivalent().open || branch_b.equivalent().open) continue;
           warnings_.push_back(texts::format(
               "couplage homopolaire %s – %s : branche non couplable (transformateur, source ou "
               "impédance nulle), couplage ignoré",
               {a.name, coupling.line}));
           continue;
         }
-        const double sign = (against ? -1 : 1) * place_a.sense * place_b.sense;
-        pairs_.push_back({place_a.branch->branchNumber, place_b.branch->branchNumber,
-                          sign * common * *coupling.Zm});
+        const int sense_a = place_a->link.sense * section_a.direction;
+        const int sense_b = place_b->link.sense * section_b.direction;
+        const double sign = (against ? -1 : 1) * sense_a * sense_b;
+        pairs_.push_back({*place_a, *place_b, sign * common * *coupling.Zm});
       }
     }
   }
@@ -145,20 +145,15 @@ class Resolver {
            !equivalent.hasRatio && !branch.isSelfLoop();
   }
 
+  const Network& network_;
   std::vector<std::string>& warnings_;
-  std::vector<Place> places_;  ///< by number of the dipole
-  OrderedMap<std::string, Line> lines_;
-  std::vector<std::pair<std::string, Coupling>> couplings_;  ///< with the line that names them
+  Groups points_;
+  const OrderedMap<std::string, Line> lines_;
+  const std::vector<CoupledSection> places_;  ///< by number of the dipole
   std::vector<MutualPair> pairs_;
 };
 
 }  // namespace
-
-std::pair<double, double> span(const Dipole& section) {
-  const auto ends = equipment::pair(section, "lineSpan");
-  if (!ends) return {0, 1};
-  return std::minmax(ends->first, ends->second);
-}
 
 std::vector<Coupling> parse_specs(std::string_view text) {
   std::vector<Coupling> couplings;
@@ -191,7 +186,7 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
                                  const std::vector<Equivalent>& equivalents,
                                  std::vector<std::string>& warnings) {
   Groups groups(static_cast<int>(equivalents.size()));
-  for (const MutualPair& pair : pairs) groups.join(pair.branch_a, pair.branch_b);
+  for (const MutualPair& pair : pairs) groups.join(pair.a.branch, pair.b.branch);
   struct Group {
     int size = 0;
     std::vector<Entry<Complex>> Z;
@@ -199,15 +194,17 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
   };
   std::map<int, Group> found;
   std::vector<int> places(equivalents.size(), -1);
-  for (const auto& [a, b, Zm] : pairs) {
+  for (const MutualPair& pair : pairs) {
+    const int a = pair.a.branch;
+    const int b = pair.b.branch;
     Group& group = found[groups.of(a)];
     for (const int branch : {a, b}) {
       if (places[branch] >= 0) continue;
       places[branch] = group.size++;
       group.Z.push_back({places[branch], places[branch], equivalents[branch].Zref});
     }
-    group.Z.push_back({places[a], places[b], Zm});
-    group.Z.push_back({places[b], places[a], Zm});
+    group.Z.push_back({places[a], places[b], pair.Zm});
+    group.Z.push_back({places[b], places[a], pair.Zm});
   }
   for (auto& [number, group] : found) {
     constexpr double singular = 1e12;
@@ -219,26 +216,16 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
   }
   std::vector<MutualPair> kept;
   std::ranges::copy_if(pairs, std::back_inserter(kept), [&](const MutualPair& pair) {
-    return found[groups.of(pair.branch_a)].is_solvable;
+    return found[groups.of(pair.a.branch)].is_solvable;
   });
   return kept;
 }
 
-void add_induced_voltage(const Branch& branch, Complex Vin, Complex Vout) {
-  const auto length = [](const Dipole& dipole) {
-    if (!dipole.extra.contains("lineId")) return 0.0;
-    const auto [start, end] = span(dipole);
-    return end - start;
-  };
-  Complex induced = Vin - Vout;
-  double total = 0;
-  for (const Branch::Link& link : branch.chain) {
-    induced -= static_cast<double>(link.sense) * link.dipole->U;
-    total += length(*link.dipole);
-  }
-  if (!(total > 0)) return;
-  for (const Branch::Link& link : branch.chain) {
-    link.dipole->U += link.sense * length(*link.dipole) / total * induced;
+void add_induced_voltages(const std::vector<MutualPair>& pairs) {
+  for (const auto& [a, b, Zm] : pairs) {
+    const Complex Z = static_cast<double>(a.link.sense * b.link.sense) * Zm;
+    a.link.dipole->U += Z * b.link.dipole->I;
+    b.link.dipole->U += Z * a.link.dipole->I;
   }
 }
 

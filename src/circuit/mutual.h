@@ -20,7 +20,7 @@ inline constexpr std::string_view SECTION_TAGS[] = {"lineId", "lineSpan", "mutua
 /// must outlive the network, each time the admittances are built.
 void enable(Network& network, std::vector<std::string>& warnings);
 
-/// The coupled branches of a network whose branches have been found.
+/// The coupled sections of a network whose branches have been found.
 std::vector<MutualPair> resolve(const Network& network, std::vector<std::string>& warnings);
 
 /// Leaves out the groups of coupled branches whose impedances don't say how they share a current,
@@ -29,13 +29,8 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
                                  const std::vector<Equivalent>& equivalents,
                                  std::vector<std::string>& warnings);
 
-/// Adds to the sections of a coupled branch the voltage that the other lines induce in them: what
-/// their own impedances leave of the voltage between the branch's ends, shared by length.
-void add_induced_voltage(const Branch& branch, Complex Vin, Complex Vout);
-
-/// Fractions of the line's length, in ascending order, between which the section lies; the whole
-/// line when nothing readable says otherwise.
-std::pair<double, double> span(const Dipole& section);
+/// Adds to the voltage of each section what the currents of the others induce in it.
+void add_induced_voltages(const std::vector<MutualPair>& pairs);
 
 enum class Sense { same, opposite, by_terminals };
 

@@ -17,11 +17,16 @@
 #include "circuit/dipole.h"
 #include "circuit/wiring.h"
 
-/// Two branches coupled by a mutual impedance, which counts in their directions from nodeIn to
-/// nodeOut. Both may be the same branch.
+/// A section of a line that runs beside another line.
+struct CoupledSection {
+  Branch::Link link;
+  int branch;  ///< number of the one that holds it
+};
+
+/// Two sections coupled by a mutual impedance, which counts in the directions of their branches
+/// from nodeIn to nodeOut. Both may stand in the same branch.
 struct MutualPair {
-  int branch_a;
-  int branch_b;
+  CoupledSection a, b;
   Complex Zm;  ///< ohm
 };
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "circuit/equipment.h"
-#include "circuit/mutual.h"
+#include "circuit/lines.h"
 
 namespace protection {
 
@@ -20,7 +20,7 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
   }
   for (auto& [name, sections] : lines_) {
     std::stable_sort(sections.begin(), sections.end(), [](const Dipole* a, const Dipole* b) {
-      return mutual::span(*a).first < mutual::span(*b).first;
+      return line_span(*a).first < line_span(*b).first;
     });
   }
   for (auto& [name, elements] : transformers_) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "circuit/equipment.h"
-#include "shortcircuit/parts.h"
+#include "circuit/parts.h"
 
 namespace {
 

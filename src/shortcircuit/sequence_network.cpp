@@ -7,10 +7,10 @@
 #include "circuit/equipment.h"
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
+#include "circuit/parts.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
-#include "shortcircuit/parts.h"
 #include "shortcircuit/sequence_element.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "circuit/lines.h"
 #include "circuits.h"
 
 namespace {
@@ -18,7 +19,7 @@ TEST(Mutual, ReadsSpansAndCouplings) {
       {"[a, 1]", {0, 1}}};
   for (const auto& [value, span] : spans) {
     section.extra["lineSpan"] = value;
-    EXPECT_EQ(mutual::span(section), span) << value.text();
+    EXPECT_EQ(line_span(section), span) << value.text();
   }
   EXPECT_TRUE(mutual::parse_specs("L2;0;0;same").empty());
   EXPECT_EQ(mutual::parse_specs("L2;0,05;0,3").at(0).Zm, std::nullopt);
@@ -68,6 +69,19 @@ TEST_F(ParallelLines, CoupledLinesShareTheCurrent) {
   EXPECT_NEAR(half2.U.real(), 0.375 * 100 / 1.75, 1e-9);
   EXPECT_NEAR(other.U.real(), 0.75 * 100 / 1.75, 1e-9);
   EXPECT_NEAR((half2.portIn.V - half2.portOut.V).real(), half2.U.real(), 1e-9);
+}
+
+// The other line runs along the first half alone, which then has 0.5 ohm of its own and 0.25 ohm
+// times the other's current; both lines have 1.25 ohm for equal currents.
+TEST_F(ParallelLines, EachSectionHasItsOwnCoupling) {
+  half1.extra["mutual0"] = "7;0.5;0";
+  other.extra["lineSpan"] = Value::Numbers{0, 0.5};
+  mutual::enable(network, warnings);
+  ASSERT_TRUE(network.potentials());
+  const double I = 100 / (2 + 1.25);
+  EXPECT_NEAR(half1.U.real(), 0.75 * I, 1e-9);
+  EXPECT_NEAR(half2.U.real(), 0.5 * I, 1e-9);
+  EXPECT_NEAR((half1.portIn.V - half1.portOut.V).real(), 0.75 * I, 1e-9);
 }
 
 TEST_F(ParallelLines, SenseDecidesTheSign) {

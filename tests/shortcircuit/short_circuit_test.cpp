@@ -203,6 +203,40 @@ TEST(ShortCircuit, ParallelLinesAreCoupled) {
   }
 }
 
+// The same double line, whatever stands at its ends and however its sections are drawn.
+TEST(ShortCircuit, CouplingDoesNotDependOnTheDrawing) {
+  const auto half = [](const std::string& line, const std::string& span) {
+    return element("R_X", "[0.25, 0.75]") + element("R0", "1") + element("X0", "2.5") +
+           element("lineId", line) + element("lineSpan", span);
+  };
+  const auto impedance = [&](bool breakers, bool reversed) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+    const std::string near = breakers ? "A2" : "A", far = breakers ? "B2" : "B";
+    const std::string middle = breakers ? "M2" : "M";
+    if (breakers) {
+      drawing.add("Switch", "", near, "A");
+      drawing.add("Amperemeter", "", "M", middle);
+      drawing.add("Switch", "", far, "B");
+      drawing.add("PQbus", element("derType", "arrester"), far, "N");
+    }
+    drawing.add("Impedance", half("1", "[0, 0.5]") + element("mutual0", "2;0.5;3"), "A", "M");
+    reversed ? drawing.add("Impedance", half("1", "[0.5, 1]"), "B", middle)
+             : drawing.add("Impedance", half("1", "[0.5, 1]"), middle, "B");
+    const std::string whole = line_data + element("lineId", "2");
+    reversed ? drawing.add("Impedance", whole, far, near)
+             : drawing.add("Impedance", whole, near, far);
+    return ComputedFault(drawing, "1ph", drawing.port_on("B")).result.Z0;
+  };
+  for (const bool breakers : {false, true}) {
+    for (const bool reversed : {false, true}) {
+      EXPECT_COMPLEX(impedance(breakers, reversed), Complex(0, 1) + Complex(2.5, 8) / 2.0, 1e-3)
+          << breakers << reversed;
+    }
+  }
+}
+
 // Nothing says how two lines share a current when each induces in the other what it does in itself.
 TEST(ShortCircuit, SaysWhenItLeavesOutAnImpossibleCoupling) {
   Drawing drawing;
