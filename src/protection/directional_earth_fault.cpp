@@ -9,11 +9,11 @@ void directional_earth_fault(Device& device, const FaultValues& values, const Fa
                              std::vector<std::string>&) {
   const Dipole& settings = *device.breaker;
   const Port& place = settings.portIn;
-  const Complex V0 = fault.result.port_voltage(place.Id, 0);
+  const Complex V0 = fault.result.port_voltage(place, 0);
   const Complex I0 = values.Iseq[0];
   // The fault is the source of the zero-sequence power: what flows towards it counts positive.
   const Complex S0 = Complex(0) - 3.0 * V0 * std::conj(I0);
-  const double E = std::abs(fault.result.voltage_at_rest(place.Id));
+  const double E = std::abs(fault.result.voltage_at_rest(place));
   device.V0 = E > 0 ? 100 * std::abs(V0) / E : 0;
   device.P0 = S0.real() / 1000;
   device.Q0 = S0.imag() / 1000;

@@ -8,7 +8,7 @@
 namespace protection {
 
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
-             const FaultValuesById& values)
+             const ElementValues& values)
     : result(computed), values_(values), place_(network.findPort(computed.fault_port)) {
   for (const Dipole* dipole : network.networkComponents) {
     const auto enter = [dipole](Groups& groups, const std::string& name) {
@@ -27,11 +27,6 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
     std::stable_sort(elements.begin(), elements.end(),
                      [](const Dipole* a, const Dipole* b) { return a->Id < b->Id; });
   }
-}
-
-const FaultValues* Fault::values(const Dipole& dipole) const {
-  const auto found = values_.find(dipole.Id);
-  return found == values_.end() ? nullptr : &found->second;
 }
 
 bool Fault::is_at(const Port& terminal) const {

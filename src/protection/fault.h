@@ -23,12 +23,11 @@ class Fault {
  public:
   using Dipoles = std::vector<const Dipole*>;
 
-  Fault(const Network& network, const ShortCircuitResult& computed, const FaultValuesById& values);
+  Fault(const Network& network, const ShortCircuitResult& computed, const ElementValues& values);
 
   const ShortCircuitResult& result;
 
-  /// Currents of an element, or nullptr when the calculation has none for it.
-  const FaultValues* values(const Dipole& dipole) const;
+  const FaultValues& values(const Dipole& dipole) const { return values_[dipole.number]; }
 
   /// Whether the fault is on the junction of the terminal.
   bool is_at(const Port& terminal) const;
@@ -44,7 +43,7 @@ class Fault {
   using Groups = std::unordered_map<std::string, Dipoles>;
   static const Dipoles& group(const Groups& groups, std::string_view name);
 
-  const FaultValuesById& values_;
+  const ElementValues& values_;
   const Port* place_;  ///< a terminal on the faulted junction
   Groups lines_, transformers_, named_;
 };

@@ -19,10 +19,10 @@ bool is_arrester(const Dipole& dipole) {
 
 /// Highest voltage of a healthy phase against earth, in multiples of the one before the fault.
 std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const Port& place) {
-  const Complex before = fault.voltage_before(place.Id);
+  const Complex before = fault.voltage_before(place);
   if (fault.type == "3ph" || before == 0.0) return std::nullopt;
-  const auto [a, b, c] = fault.island ? phases({fault.port_voltage(place.Id, 0), before, 0})
-                                      : fault.phase_voltages(place.Id);
+  const auto [a, b, c] = fault.island ? phases({fault.port_voltage(place, 0), before, 0})
+                                      : fault.phase_voltages(place);
   const double highest = fault.type == "1ph" ? std::max(std::abs(b), std::abs(c)) : std::abs(a);
   return highest / std::abs(before);
 }
@@ -31,7 +31,7 @@ std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const 
 /// place. It leaves those behind a transformer that keeps the zero sequence out.
 bool is_lifted(const ShortCircuitResult& fault, const Port& place) {
   return (fault.type == "1ph" || fault.type == "2ph_to_ground") && !(std::abs(fault.Z0) <= 1e12) &&
-         fault.port_voltage(place.Id, 0) != 0.0;
+         fault.port_voltage(place, 0) != 0.0;
 }
 
 std::optional<double> margin(double withstand, double voltage) {

@@ -36,16 +36,13 @@ void line_differential(Device& device, const FaultValues&, const Fault& fault,
   }
   const Dipole& first = *sections.front();
   const Dipole& last = *sections.back();
-  const FaultValues* first_values = fault.values(first);
-  const FaultValues* last_values = fault.values(last);
-  if (!first_values || !last_values) return;
 
   double Idiff = 0;
   double Ibias = 0;
   if (sections.size() > 1) {
-    const auto in = along_line(*first_values, first.portOut, first.portIn, *sections[1]);
+    const auto in = along_line(fault.values(first), first.portOut, first.portIn, *sections[1]);
     const auto out =
-        along_line(*last_values, last.portIn, last.portOut, *sections[sections.size() - 2]);
+        along_line(fault.values(last), last.portIn, last.portOut, *sections[sections.size() - 2]);
     for (int k = 0; k < 3; ++k) {
       Idiff = std::max(Idiff, std::abs(in[k] - out[k]));
       Ibias = std::max(Ibias, (std::abs(in[k]) + std::abs(out[k])) / 2);

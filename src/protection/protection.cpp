@@ -44,8 +44,8 @@ void measure_currents(Device& device, const FaultValues& values,
 }
 
 void judge(Device& device, const Fault& fault, std::vector<std::string>& warnings) {
-  const FaultValues* values = fault.values(*device.breaker);
-  if (values) measure_currents(device, *values, warnings);
+  const FaultValues& values = fault.values(*device.breaker);
+  measure_currents(device, values, warnings);
   const Function* function = function_of(device.kind);
   if (!function) {
     equipment::warn_unknown(*device.breaker, "protType", device.kind, function_kinds());
@@ -53,13 +53,12 @@ void judge(Device& device, const Fault& fault, std::vector<std::string>& warning
   }
   if (const auto* by_current = std::get_if<ByCurrent>(function)) {
     device.curve = curve(device, *by_current);
-    if (!values) return;
     const auto [delay, reason] =
         by_current->order(*device.breaker, device.seen(device.I), device.seen(device.I0));
     device.trip(delay, reason);
-  } else if (values) {
+  } else {
     const auto measure_and_trip = std::get<ByFault>(*function);
-    measure_and_trip(device, *values, fault, warnings);
+    measure_and_trip(device, values, fault, warnings);
   }
 }
 
@@ -96,7 +95,7 @@ void check_selectivity(Result& result) {
 }  // namespace
 
 std::optional<Result> evaluate(const Network& network, const ShortCircuitResult& fault,
-                               const FaultValuesById& values, double margin) {
+                               const ElementValues& values, double margin) {
   Result result{.margin = margin};
   for (Dipole* dipole : network.networkComponents) {
     if (Device::protects(*dipole)) result.devices.emplace_back(*dipole);

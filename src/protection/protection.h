@@ -22,7 +22,7 @@ struct Result {
 /// Absent when the network has no protective device. Each device that trips less than `margin`
 /// seconds after the first one gives a warning.
 std::optional<Result> evaluate(const Network& network, const ShortCircuitResult& fault,
-                               const FaultValuesById& values, double margin = 0.3);
+                               const ElementValues& values, double margin = 0.3);
 
 /// Writes the time, the current and whether it is the first into the tags of each device's switch.
 void write_tags(const Result& result);

@@ -38,17 +38,16 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
   const Dipole& settings = *device.breaker;
   const std::string name = equipment::text(settings, "diffTrafo");
   const Fault::Dipoles& transformer = fault.transformer(name);
-  const Dipole* element = transformer.empty() ? nullptr : &ratio_element(transformer);
-  const FaultValues* values = element ? fault.values(*element) : nullptr;
-  if (!values) {
+  if (transformer.empty()) {
     warnings.push_back(
         texts::format("protection différentielle %s : transformateur %s introuvable",
                       {device.name, equipment::text(settings, "diffTrafo", "None")}));
     return;
   }
+  const FaultValues& values = fault.values(ratio_element(transformer));
   // The windings keep the zero-sequence current from one of the two sides.
   double I = 0;
-  for (const Complex phase : phases({0, values->Iseq[1], values->Iseq[2]})) {
+  for (const Complex phase : phases({0, values.Iseq[1], values.Iseq[2]})) {
     I = std::max(I, std::abs(phase));
   }
   device.internal = is_internal(settings, transformer, fault);
@@ -60,7 +59,7 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
     double tap = equipment::number(settings, "diffTapSet", 1);
     if (tap == 0) tap = 1;
     const double measured = device.seen(I);
-    const double compensated = I * (1 - std::abs(values->ratio / tap - 1));
+    const double compensated = I * (1 - std::abs(values.ratio / tap - 1));
     device.Idiff = std::abs(measured - compensated);
     device.Ibias = (measured + compensated) / 2;
   }

@@ -8,12 +8,9 @@
 
 namespace {
 
-void write_values(Network& network, const FaultValuesById& elements) {
+void write_values(Network& network, const ElementValues& elements) {
   for (Dipole* dipole : network.networkComponents) {
-    dipole->I = dipole->U = 0;
-    const auto found = elements.find(dipole->Id);
-    if (found == elements.end()) continue;
-    const FaultValues& values = found->second;
+    const FaultValues& values = elements[dipole->number];
     dipole->I = values.I[values.ref];
     dipole->U = values.U[values.ref];
     dipole->sc = std::make_unique<FaultValues>(values);

@@ -90,17 +90,16 @@ Neutral neutral_impedance(const Dipole& device, const EarthedNetwork& around) {
 }
 
 std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
-                             const FaultValuesById& elements) {
+                             const ElementValues& elements) {
   std::vector<Device> devices;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_earthing(*dipole)) continue;
-    const EarthedNetwork& around = fault.earthed.at(dipole->Id);
+    const EarthedNetwork& around = fault.earthed.at(dipole->number);
+    const Port& terminal = around.at_portOut ? dipole->portOut : dipole->portIn;
     Device device{.name = equipment::label(*dipole, "MT"),
                   .neutral = neutral_impedance(*dipole, around),
-                  .v0 = std::abs(fault.port_voltage(around.port, 0))};
-    if (const auto values = elements.find(dipole->Id); values != elements.end()) {
-      device.In = std::abs(3.0 * values->second.Iseq[0]);
-    }
+                  .v0 = std::abs(fault.port_voltage(terminal, 0)),
+                  .In = std::abs(3.0 * elements[dipole->number].Iseq[0])};
     write_tags(*dipole, device);
     devices.push_back(std::move(device));
   }

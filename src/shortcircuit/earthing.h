@@ -39,7 +39,7 @@ struct Device {
 /// The devices of a network in their order; empty when it has none. Their results become tags of
 /// their dipoles too.
 std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
-                             const FaultValuesById& elements);
+                             const ElementValues& elements);
 
 /// The answer's section; empty without devices.
 std::string section(const std::vector<Device>& devices);

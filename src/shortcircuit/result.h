@@ -23,16 +23,20 @@ struct ConverterContribution {
 
 /// The network around a device that earths its neutral.
 struct EarthedNetwork {
-  double c0 = 0;          ///< capacitance to earth of each phase, F
-  int coils = 0;          ///< Petersen coils that tune themselves to it together
-  std::int64_t port = 0;  ///< Id of the device's terminal there
+  double c0 = 0;            ///< capacitance to earth of each phase, F
+  int coils = 0;            ///< Petersen coils that tune themselves to it together
+  bool at_portOut = false;  ///< which terminal of the device is there
 };
-using EarthedNetworks = std::unordered_map<std::int64_t, EarthedNetwork>;  ///< by Id of the device
+using EarthedNetworks = std::unordered_map<int, EarthedNetwork>;  ///< by number of the device
+
+/// Values of the elements during the fault, by number of the dipole: a drawing may give two the
+/// same Id.
+using ElementValues = std::vector<FaultValues>;
 
 /// One computed fault. Arrays over the sequences stand in the order zero, positive, negative; phase
 /// a is the reference. An impedance without a path to the neutral is infinite.
 struct ShortCircuitResult {
-  using PortValues = std::unordered_map<std::int64_t, Complex>;  ///< by port Id
+  using PortValues = std::vector<Complex>;  ///< by place of the terminal
 
   std::string type;      ///< "3ph", "2ph_isolated", "2ph_to_ground" or "1ph"
   std::string Icc_type;  ///< "max" or "min"
@@ -65,15 +69,12 @@ struct ShortCircuitResult {
       port_shift;  ///< zero-sequence potentials that an earth fault gives a part without earth
 
   /// Sequence voltage of a port during the fault.
-  Complex port_voltage(std::int64_t port, int sequence) const;
+  Complex port_voltage(const Port& port, int sequence) const;
   /// The same as phase voltages to earth.
-  std::array<Complex, 3> phase_voltages(std::int64_t port) const;
+  std::array<Complex, 3> phase_voltages(const Port& port) const;
   /// The source voltage E at a port, as transformers pass it on.
-  Complex voltage_at_rest(std::int64_t port) const;
+  Complex voltage_at_rest(const Port& port) const;
   /// Voltage of phase a before the fault, with what converters add. That which converters alone
   /// would hold is unknown; it counts as E.
-  Complex voltage_before(std::int64_t port) const;
+  Complex voltage_before(const Port& port) const;
 };
-
-/// Values of the elements during the fault, by dipole Id.
-using FaultValuesById = std::unordered_map<std::int64_t, FaultValues>;

@@ -158,8 +158,8 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   }
   for (const Element* device : devices) {
     Dipole& dipole = *device->dipole;
-    EarthedNetwork& network = earthed_[dipole.Id] = network_at(*device);
-    network.port = terminal(*device).Id;
+    EarthedNetwork& network = earthed_[dipole.number] = network_at(*device);
+    network.at_portOut = &terminal(*device) == &dipole.portOut;
     const auto neutral = earthing::neutral_impedance(dipole, network);
     if (!neutral.error.empty()) warnings.push_back(dipole.described() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);

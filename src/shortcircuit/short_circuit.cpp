@@ -64,6 +64,16 @@ double largest(const std::array<Complex, 3>& sequences) {
   return magnitude;
 }
 
+// The potentials of the terminals by their place.
+ShortCircuitResult::PortValues port_values(const NetworkState& state) {
+  ShortCircuitResult::PortValues values;
+  values.reserve(2 * state.size());
+  for (const ElementState& element : state) {
+    values.insert(values.end(), {element.Vin, element.Vout});
+  }
+  return values;
+}
+
 Complex unit(Complex z) { return z == 0.0 ? 1 : z / std::abs(z); }
 
 /// One fault, from the request to the superposition of its parts.
@@ -93,7 +103,6 @@ class Calculation {
   void find_currents();
   void displace_neutral();
   ShortCircuitSolution superpose();
-  void keep_port_values(ShortCircuitResult::PortValues& values, const NetworkState& state) const;
 
   const FaultSettings fault_;
   SequenceNetwork network_;
@@ -121,7 +130,7 @@ void Calculation::find_impedances() {
     (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
     if (sequence == 1) {
       before_[1] = network_.at_rest(result_.E, result_.E);
-      keep_port_values(result_.port_rest, before_[1]);
+      result_.port_rest = port_values(before_[1]);
     }
     if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
   }
@@ -258,27 +267,17 @@ void Calculation::displace_neutral() {
   add(before_[0], fault_.type == "1ph" ? -V1 : V1, floating_[0]);
 }
 
-void Calculation::keep_port_values(ShortCircuitResult::PortValues& values,
-                                   const NetworkState& state) const {
-  values.reserve(2 * state.size());
-  for (std::size_t k = 0; k < state.size(); ++k) {
-    const Dipole& dipole = network_.element(k);
-    values[dipole.portIn.Id] = state[k].Vin;
-    values[dipole.portOut.Id] = state[k].Vout;
-  }
-}
-
 // What stood before the fault, less the response to the currents that the fault takes out.
 ShortCircuitSolution Calculation::superpose() {
-  keep_port_values(result_.port_E, before_[1]);
-  keep_port_values(result_.port_shift, before_[0]);
+  result_.port_E = port_values(before_[1]);
+  result_.port_shift = port_values(before_[0]);
   std::array<NetworkState, 3> during = std::move(before_);
   for (int s = 0; s < 3; ++s) {
-    keep_port_values(result_.port_v[s], response_[s]);
+    result_.port_v[s] = port_values(response_[s]);
     add(during[s], -result_.I[s], response_[s]);
   }
 
-  FaultValuesById elements;
+  ElementValues elements;
   elements.reserve(network_.size());
   for (std::size_t k = 0; k < network_.size(); ++k) {
     FaultValues values{.ref = reported_phase(fault_.type),
@@ -296,7 +295,7 @@ ShortCircuitSolution Calculation::superpose() {
       throw ShortCircuitError(texts::format("courant ou tension non fini dans l'élément %s",
                                             {network_.element(k).described()}));
     }
-    elements[network_.element(k).Id] = values;
+    elements.push_back(values);
   }
   return {std::move(result_), std::move(elements)};
 }

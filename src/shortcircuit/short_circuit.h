@@ -10,7 +10,7 @@
 
 struct ShortCircuitSolution {
   ShortCircuitResult result;
-  FaultValuesById elements;
+  ElementValues elements;
 };
 
 /// Computes the fault that a request asks for, after IEC 60909: an equivalent voltage source at the

@@ -28,7 +28,7 @@ TEST_F(Coordination, EveryTripIsComparedWithTheFirst) {
 
 TEST_F(Coordination, FaultThatNobodyClears) {
   relay("A", 0.1);
-  values.begin()->second = {};
+  values.front() = {};
   breaker("B", {0, 1000, 0}, {{"protType", " oc"}});
   const auto result = evaluate();
   EXPECT_FALSE(result.first);

@@ -9,9 +9,8 @@ struct TransformerDifferential : Feeder {
 
   TransformerDifferential() {
     std::swap(primary.Id, secondary.Id);
-    std::swap(values[1], values[2]);
     secondary.extra["tapRatio"] = 1.1;
-    values[secondary.Id].ratio = 1.1;
+    values[secondary.number].ratio = 1.1;
   }
 
   protection::Device relay(Data data) {
@@ -107,7 +106,7 @@ TEST_F(LineDifferential, ComparesTheTwoEnds) {
 TEST_F(LineDifferential, SectionsMayBeDrawnEitherWay) {
   join({&start.portOut, &middle.portIn});
   join({&middle.portOut, &end.portOut});
-  values[end.Id] = {.I = phases({0, -5000, 0})};
+  values[end.number] = {.I = phases({0, -5000, 0})};
   EXPECT_NEAR(relay().Idiff.value(), 0, 1e-6);
 }
 

@@ -15,7 +15,7 @@ struct Distance : Feeder {
     for (const auto& [key, value] : data) dipole.extra[key] = value;
     // V1 = E - I1 * port_v
     fault.I = {0, 1, 0};
-    fault.port_v[1][dipole.portIn.Id] = fault.E - Z * I;
+    set(fault.port_v[1], dipole.portIn, fault.E - Z * I);
   }
 };
 
@@ -59,7 +59,7 @@ TEST_F(Distance, CloseFaultTakesItsDirectionFromTheVoltageBefore) {
     relay(rest, {{"dZ1pct", 0.0}});
     relay(rest, {{"dZ1pct", 0.0}, {"dZ2pct", 0.0}, {"dZ3pct", 0.0}});
     relay(rest);
-    for (Complex& phase : values[network.networkComponents.back()->Id].I) phase = -phase;
+    for (Complex& phase : values.back().I) phase = -phase;
   }
   const auto devices = evaluate().devices;
   for (std::size_t k = 0; k < devices.size(); k += 4) {
@@ -96,7 +96,7 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
     fault.I = {-1, -1, -1};
     for (int s = 0; s < 3; ++s) {
       const Complex V = at_fault[s] + (s == 0 ? z0 : z1) * current[s];
-      fault.port_v[s][dipole.portIn.Id] = s == 1 ? V - fault.E : V;
+      set(fault.port_v[s], dipole.portIn, s == 1 ? V - fault.E : V);
     }
     const auto device = evaluate().devices.back();
     EXPECT_LT(std::abs(device.Z.value() - z1), 1e-9) << type;
@@ -111,7 +111,7 @@ TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
   for (const double direction : {1, -1}) {
     relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
     network.networkComponents.back()->R = 1e-4;
-    for (Complex& phase : values[network.networkComponents.back()->Id].I) phase *= direction;
+    for (Complex& phase : values.back().I) phase *= direction;
   }
   const auto devices = evaluate().devices;
   EXPECT_EQ(devices[0].info, "zone 1");
@@ -120,7 +120,7 @@ TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
 
 TEST_F(Distance, OnlyCurrentOfTheFaultIsMeasured) {
   relay(0.5 * line);
-  FaultValues& relay_values = values.begin()->second;
+  FaultValues& relay_values = values.front();
   // Rounding in a closed breaker, and an inverter beside an earth fault that carries nothing
   const std::pair<double, double> cases[] = {{1e-11, 1000}, {1, 0}};
   for (const auto& [share, Ik] : cases) {

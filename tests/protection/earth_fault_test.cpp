@@ -28,7 +28,7 @@ TEST_F(Feeder, DirectionalEarthFaultRelaySeesTheDirectionOfThePower) {
   for (const auto& c : cases) {
     Dipole& dipole = breaker(c.what, {c.I0, 0, 0}, c.data);
     dipole.extra["protType"] = "dir0";
-    fault.port_v[0][dipole.portIn.Id] = 2000;
+    set(fault.port_v[0], dipole.portIn, 2000);
   }
   const auto devices = evaluate().devices;
   for (std::size_t k = 0; k < std::size(cases); ++k) {

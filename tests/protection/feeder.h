@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "circuit/parts.h"
 #include "circuits.h"
 #include "protection/protection.h"
 
@@ -16,7 +17,7 @@ struct Feeder : testing::Test {
 
   Network network;
   ShortCircuitResult fault;
-  FaultValuesById values;
+  ElementValues values;
 
   Feeder() {
     fault.type = "3ph";
@@ -32,12 +33,20 @@ struct Feeder : testing::Test {
     dipole.portIn.Id = 2 * dipole.Id - 1;
     dipole.portOut.Id = 2 * dipole.Id;
     for (const auto& [key, value] : data) dipole.extra[key] = value;
-    values[dipole.Id] = {.I = phases(current), .Iseq = current};
+    values.push_back({.I = phases(current), .Iseq = current});
     return dipole;
   }
 
   Dipole& breaker(const std::string& name, Sequences current, const Data& data) {
     return element("Switch", name, current, data);
+  }
+
+  /// Gives a terminal its value; those before it have `elsewhere` unless they got one.
+  static void set(ShortCircuitResult::PortValues& values, const Port& port, Complex value,
+                  Complex elsewhere = 0) {
+    const auto at = static_cast<std::size_t>(place(port));
+    if (values.size() <= at) values.resize(at + 1, elsewhere);
+    values[at] = value;
   }
 
   protection::Result evaluate(double margin = 0.3) const {

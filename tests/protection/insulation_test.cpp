@@ -21,7 +21,7 @@ struct Insulation : Feeder {
     dipole.portIn.numNode = 0;
     // |a² E + V0| = k E
     const double V0 = (0.5 - std::sqrt(k * k - 0.75)) * fault.E;
-    fault.port_v[0][dipole.portOut.Id] = -V0;
+    set(fault.port_v[0], dipole.portOut, -V0);
     return dipole;
   }
 
@@ -72,17 +72,19 @@ TEST_F(Insulation, EachCheckWarns) {
 
 TEST_F(Insulation, FactorCountsFromTheVoltageBeforeTheFaultAtTheArrester) {
   arrester("behind a transformer");
-  const std::int64_t port = network.networkComponents[0]->portOut.Id;
-  fault.port_rest[port] = fault.port_E[port] = std::polar(5 * fault.E, 0.5);
-  fault.port_v[0][port] = 0;
+  const Port& port = network.networkComponents[0]->portOut;
+  for (auto* potentials : {&fault.port_rest, &fault.port_E}) {
+    set(*potentials, port, std::polar(5 * fault.E, 0.5));
+  }
+  set(fault.port_v[0], port, 0);
   EXPECT_NEAR(evaluate().arresters[0].k.value(), 1, 1e-9);
 }
 
 TEST_F(Insulation, ConvertersRaiseTheVoltageBeforeTheFaultToo) {
   arrester("near an inverter");
-  const std::int64_t port = network.networkComponents[0]->portOut.Id;
-  fault.port_E[port] = 1.2 * fault.E;
-  fault.port_v[0][port] = 0;
+  const Port& port = network.networkComponents[0]->portOut;
+  set(fault.port_E, port, 1.2 * fault.E);
+  set(fault.port_v[0], port, 0);
   EXPECT_NEAR(evaluate().arresters[0].k.value(), 1, 1e-9);
 }
 
@@ -93,7 +95,7 @@ TEST_F(Insulation, IsolatedNeutralLiftsTheHealthyPhases) {
   arrester("P1");
   arrester("P2");
   Dipole& apart = arrester("behind a transformer that keeps the zero sequence out");
-  fault.port_v[0].erase(apart.portOut.Id);
+  set(fault.port_v[0], apart.portOut, 0);
   fault.Z0 = Z_OPEN;
   for (const char* type : {"1ph", "2ph_to_ground"}) {
     fault.type = type;

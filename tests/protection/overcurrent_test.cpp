@@ -142,7 +142,6 @@ TEST_F(ByCurrents, CurvesRunFromTheFirstTrippingCurrent) {
   breaker("unit", {}, {{"protType", "lsi"}, {"lsiIn", 200.0}});
   breaker("earth only", {}, {{"protType", "oc"}, {"efIs", 100.0}});
   breaker("no rating", {}, {{"swKind", "fuse"}, {"fuseIn", 0.0}});
-  values.clear();  // a device draws its curve even when the fault says nothing of it
   const auto devices = evaluate().devices;
   const std::pair<double, double> ends[] = {{162, 9720}, {102, 6120}, {212, 12720}};
   for (std::size_t k = 0; k < std::size(ends); ++k) {

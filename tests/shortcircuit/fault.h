@@ -18,16 +18,17 @@ struct ComputedFault {
   }
 
   /// Phase voltages of a port against the earth.
-  std::array<Complex, 3> port(int id) const {
-    return phases(
-        {result.port_voltage(id, 0), result.port_voltage(id, 1), result.port_voltage(id, 2)});
-  }
+  std::array<Complex, 3> port(int id) const { return result.phase_voltages(terminal(id)); }
+  const Port& terminal(int id) const { return *network.findPort(id); }
+
+  /// Values of the element with an Id, which counts from 1.
+  const FaultValues& element(int id) const { return elements.at(id - 1); }
 
   Request request;
   Network network;
   std::vector<std::string> warnings;
   ShortCircuitResult result;
-  FaultValuesById elements;
+  ElementValues elements;
 };
 
 #define EXPECT_COMPLEX(actual, expected, eps) \

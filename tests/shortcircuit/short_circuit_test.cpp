@@ -46,11 +46,11 @@ TEST(ShortCircuit, RadialNetwork) {
     EXPECT_TRUE(fault.warnings.empty());
     // What flows into the fault comes through the line, and the generator (drawn from its bus to
     // the neutral) sends it.
-    const FaultValues& line = fault.elements.at(network.line);
+    const FaultValues& line = fault.element(network.line);
     EXPECT_COMPLEX(line.I[0], fault.result.Ia, 1e-6);
     EXPECT_COMPLEX(line.I[1], fault.result.Ib, 1e-6);
-    EXPECT_COMPLEX(fault.elements.at(network.generator).I[1], -fault.result.Ib, 1e-6);
-    EXPECT_COMPLEX(fault.elements.at(network.load).I[0], 0, 1e-9);
+    EXPECT_COMPLEX(fault.element(network.generator).I[1], -fault.result.Ib, 1e-6);
+    EXPECT_COMPLEX(fault.element(network.load).I[0], 0, 1e-9);
   }
   const ComputedFault fault = network.fault("3ph");
   const double kappa = 1.02 + 0.98 * std::exp(-3 * 0.6 / 3.5);
@@ -58,9 +58,18 @@ TEST(ShortCircuit, RadialNetwork) {
   EXPECT_NEAR(fault.result.Sk, sqrt3 * 20000 * fault.result.Ik, 1e-3);
   EXPECT_EQ(fault.result.all[0], std::pair(std::string("3ph"), fault.result.Ik));
   // The voltage left on the generator's bus is what drops along the line.
-  EXPECT_NEAR(std::abs(fault.elements.at(network.generator).U[0]),
+  EXPECT_NEAR(std::abs(fault.element(network.generator).U[0]),
               std::abs(Complex(0.5, 1.5)) * fault.result.Ik, 1e-6);
-  EXPECT_NEAR(std::abs(fault.elements.at(network.load).U[0]), 0, 1e-6);
+  EXPECT_NEAR(std::abs(fault.element(network.load).U[0]), 0, 1e-6);
+}
+
+// A client that numbers two elements alike still gets the values of each.
+TEST(ShortCircuit, ElementsWithOneIdKeepTheirOwnValues) {
+  Radial network(earthed);
+  network.drawing.add("Resistor", element("R", "5") + element("Id", std::to_string(network.line)),
+                      "A", "N");
+  const ComputedFault fault = network.fault("3ph");
+  EXPECT_COMPLEX(fault.element(network.line).I[0], fault.result.Ia, 1e-6);
 }
 
 TEST(ShortCircuit, TwoPhasesToEarth) {
@@ -80,14 +89,14 @@ TEST(ShortCircuit, IsolatedNeutral) {
   EXPECT_EQ(fault.result.Ik, 0);
   EXPECT_EQ(fault.warnings.size(), 1u);
   for (const std::array<Complex, 3>& U :
-       {fault.elements.at(network.load).U, fault.elements.at(network.generator).U, fault.port(1)}) {
+       {fault.element(network.load).U, fault.element(network.generator).U, fault.port(1)}) {
     EXPECT_COMPLEX(U[0], 0, 1e-6);
     EXPECT_NEAR(std::abs(U[1]), sqrt3 * E, 1e-6);
     EXPECT_NEAR(std::abs(U[2]), sqrt3 * E, 1e-6);
   }
   const ComputedFault two = network.fault("2ph_to_ground");
   EXPECT_NEAR(two.result.Ik, sqrt3 / 2 * two.result.all[0].second, 1e-6);
-  const auto& U = two.elements.at(network.load).U;
+  const auto& U = two.element(network.load).U;
   EXPECT_NEAR(std::abs(U[0]), 1.5 * E, 1e-6);
   EXPECT_COMPLEX(U[1], 0, 1e-6);
   EXPECT_COMPLEX(U[2], 0, 1e-6);
@@ -117,7 +126,7 @@ TEST(ShortCircuit, EveryTerminalOfABusNamesTheSameFault) {
       EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1.8), 1e-9) << port;
       EXPECT_COMPLEX(fault.port(port)[0], 0, 1e-6);
       // The winding carries the earth current.
-      EXPECT_NEAR(std::abs(fault.elements.at(2).Iseq[0]), std::abs(fault.result.I[0]), 1e-6);
+      EXPECT_NEAR(std::abs(fault.element(2).Iseq[0]), std::abs(fault.result.I[0]), 1e-6);
     }
     for (const int port : on_B) {
       const ComputedFault fault(drawing, "1ph", port);
@@ -134,14 +143,14 @@ TEST(ShortCircuit, DeadBusBehindAPhaseShift) {
   const int load = drawing.add("PQbus", "", "C", "N");
   const int open = drawing.add("Switch", element("state", "open"), "A", "C");
   const ComputedFault fault = network.fault("3ph");
-  EXPECT_COMPLEX(fault.elements.at(load).U[0], 0, 1e-6);
+  EXPECT_COMPLEX(fault.element(load).U[0], 0, 1e-6);
   // The open switch has the voltage of the live bus.
-  EXPECT_NEAR(std::abs(fault.elements.at(open).U[0]),
-              std::abs(fault.elements.at(network.generator).U[0]), 1e-6);
+  EXPECT_NEAR(std::abs(fault.element(open).U[0]), std::abs(fault.element(network.generator).U[0]),
+              1e-6);
   // Seen from behind the transformer, the voltages on this side are turned back.
   const ComputedFault behind = network.fault("3ph", "C");
-  EXPECT_COMPLEX(behind.elements.at(load).U[0], 0, 1e-6);
-  EXPECT_NEAR(std::abs(behind.elements.at(network.load).U[0]),
+  EXPECT_COMPLEX(behind.element(load).U[0], 0, 1e-6);
+  EXPECT_NEAR(std::abs(behind.element(network.load).U[0]),
               std::abs(Complex(0.1, 2)) * behind.result.Ik, 1e-6);
 }
 
@@ -156,10 +165,10 @@ TEST(ShortCircuit, PartsThatAreSwitchedOff) {
     if (generator) drawing.add("PVbus", earthed, "D", "N");
     const ComputedFault fault = network.fault("3ph");
     const double U = generator ? E : 0;
-    EXPECT_COMPLEX(fault.elements.at(load).U[0], -U, 1e-6);
+    EXPECT_COMPLEX(fault.element(load).U[0], -U, 1e-6);
     EXPECT_COMPLEX(fault.port(2 * breaker - 1)[0], U, 1e-6);
-    EXPECT_COMPLEX(fault.result.voltage_before(2 * breaker - 1), U, 1e-6);
-    EXPECT_COMPLEX(fault.elements.at(breaker).U[0], U - fault.port(2 * breaker)[0], 1e-6);
+    EXPECT_COMPLEX(fault.result.voltage_before(fault.terminal(2 * breaker - 1)), U, 1e-6);
+    EXPECT_COMPLEX(fault.element(breaker).U[0], U - fault.port(2 * breaker)[0], 1e-6);
   }
 }
 
@@ -199,7 +208,7 @@ TEST(ShortCircuit, ParallelLinesAreCoupled) {
     const ComputedFault fault(drawing, "1ph", drawing.port_on("B"));
     EXPECT_COMPLEX(fault.result.Z0, Complex(0, 1) + (Z0 + (lines - 1.0) * Zm) / double(lines),
                    1e-9);
-    EXPECT_COMPLEX(fault.elements.at(2).U[0], fault.port(3)[0] - fault.port(4)[0], 1e-6);
+    EXPECT_COMPLEX(fault.element(2).U[0], fault.port(3)[0] - fault.port(4)[0], 1e-6);
   }
 }
 
@@ -344,7 +353,7 @@ TEST(ShortCircuit, SourcesBehindAMeterOrAnImpedance) {
       EXPECT_COMPLEX(fault.result.Z1, Z1, 1e-9) << type << reversed;
       EXPECT_EQ(fault.result.converters.size(), 1u) << type << reversed;
       // The generator drives its current alone: nothing is left of the voltage at A.
-      const FaultValues& values = fault.elements.at(generator);
+      const FaultValues& values = fault.element(generator);
       EXPECT_COMPLEX(values.U[0], values.I[0] * Complex(0, 3) + E, 1e-6) << type << reversed;
     }
   }
@@ -363,8 +372,8 @@ TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
   EXPECT_NEAR(fault.result.E_eq.real(), E + 100 * Z1, 1e-6);
   EXPECT_NEAR(fault.result.Ik, E / Z1 + 100, 1e-6);
   EXPECT_NEAR(fault.result.Ik_PF, 100, 1e-6);
-  EXPECT_NEAR(std::abs(fault.elements.at(pv).I[0]), 100, 1e-9);
-  EXPECT_COMPLEX(fault.elements.at(network.load).U[0], 0, 1e-6);
+  EXPECT_NEAR(std::abs(fault.element(pv).I[0]), 100, 1e-9);
+  EXPECT_COMPLEX(fault.element(network.load).U[0], 0, 1e-6);
   EXPECT_COMPLEX(fault.port(4)[0], 0, 1e-6);
 }
 
@@ -382,15 +391,16 @@ TEST(ShortCircuit, ConvertersAlone) {
   EXPECT_NEAR(fault.result.Ik, 200, 1e-9);
   EXPECT_NEAR(fault.result.ip, 200 * std::sqrt(2), 1e-9);
   EXPECT_EQ(fault.result.converters.size(), 2u);
-  EXPECT_COMPLEX(fault.elements.at(3).U[0], 0, 1e-9);
-  EXPECT_COMPLEX(fault.elements.at(elsewhere).I[0], 0, 1e-9);
-  EXPECT_NEAR(std::abs(fault.elements.at(elsewhere).U[0]), 1.05 * 400 / sqrt3, 1e-9);
-  EXPECT_NEAR(fault.result.port_voltage(1, 1).real(), fault.elements.at(1).U[0].real(), 1e-9);
+  EXPECT_COMPLEX(fault.element(3).U[0], 0, 1e-9);
+  EXPECT_COMPLEX(fault.element(elsewhere).I[0], 0, 1e-9);
+  EXPECT_NEAR(std::abs(fault.element(elsewhere).U[0]), 1.05 * 400 / sqrt3, 1e-9);
+  EXPECT_NEAR(fault.result.port_voltage(fault.terminal(1), 1).real(), fault.element(1).U[0].real(),
+              1e-9);
   // Nothing leads to the earth: the converters go on, and the neutral shifts.
   const ComputedFault earth(drawing, "1ph", drawing.port_on("B"));
   EXPECT_EQ(earth.result.Ik, 0);
-  EXPECT_COMPLEX(earth.elements.at(3).U[0], 0, 1e-9);
-  EXPECT_NEAR(std::abs(earth.elements.at(3).U[1]), 1.05 * 400, 1e-9);
+  EXPECT_COMPLEX(earth.element(3).U[0], 0, 1e-9);
+  EXPECT_NEAR(std::abs(earth.element(3).U[1]), 1.05 * 400, 1e-9);
 }
 
 // A client may name a point that no terminal has, but that terminals list as joined to them.
