@@ -1,5 +1,6 @@
 #include "protection/device.h"
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "circuit/equipment.h"
@@ -38,6 +39,14 @@ bool is_fuse(const Dipole& dipole) { return equipment::switch_kind(dipole) == "f
 
 }  // namespace
 
+double delay_setting(const Dipole& settings, std::string_view key, double otherwise) {
+  const double value = equipment::number(settings, key, otherwise);
+  if (!(value < 0)) return value;
+  throw value_error(
+      texts::format("protection %s : %s ne peut pas être négatif (%s)",
+                    {equipment::label(settings, "S"), key, numbers::shortest(value)}));
+}
+
 bool Device::protects(const Dipole& dipole) {
   if (dipole.type() != "Switch") return false;
   const std::string function = equipment::word(dipole, "protType", "none");
@@ -49,7 +58,7 @@ Device::Device(Dipole& dipole)
       name(equipment::label(dipole, "S")),
       kind(is_fuse(dipole) ? "fuse" : equipment::word(dipole, "protType")) {
   if (kind == "fuse") return;  // it melts on its own
-  brk = equipment::number(dipole, "brkTime", 0.05);
+  brk = delay_setting(dipole, "brkTime", 0.05);
   ct = current_transformer(dipole);
 }
 

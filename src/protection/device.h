@@ -3,11 +3,16 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "circuit/dipole.h"
 
 namespace protection {
+
+/// A time or time multiplier that a device is set with. Throws when it is negative: the device
+/// would trip before the fault.
+double delay_setting(const Dipole& settings, std::string_view key, double otherwise);
 
 /// The transformer between the line and a relay. Above `isat` its output does not grow.
 struct CurrentTransformer {

@@ -25,7 +25,7 @@ void directional_earth_fault(Device& device, const FaultValues& values, const Fa
       directed > equipment::number(settings, "dirPs", 1) &&
       3 * std::abs(I0) >= equipment::number(settings, "dirIs", 0)) {
     // Without a characteristic angle the relay is a wattmetric one.
-    device.trip(equipment::number(settings, "dirT", 0.5), std::abs(angle) > 1e-6 ? "67N" : "32N");
+    device.trip(delay_setting(settings, "dirT", 0.5), std::abs(angle) > 1e-6 ? "67N" : "32N");
   }
 }
 

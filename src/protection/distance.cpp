@@ -42,7 +42,7 @@ std::vector<Zone> zones(const Dipole& settings, Complex z1) {
     const auto& [reach, delay, usual_reach, usual_delay] = rows[k];
     const double percent = equipment::number(settings, reach, usual_reach);
     if (percent <= 0) continue;
-    zones.push_back({k + 1, z1 * percent / 100.0, equipment::number(settings, delay, usual_delay)});
+    zones.push_back({k + 1, z1 * percent / 100.0, delay_setting(settings, delay, usual_delay)});
   }
   return zones;
 }

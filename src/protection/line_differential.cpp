@@ -51,7 +51,7 @@ void line_differential(Device& device, const FaultValues&, const Fault& fault,
   device.Idiff = Idiff;
   const double slope = equipment::number(settings, "diffK", 30) / 100;
   if (Idiff > std::max(equipment::number(settings, "diffIs", 200), slope * Ibias)) {
-    device.trip(equipment::number(settings, "diffT", 0.03), "87L");
+    device.trip(delay_setting(settings, "diffT", 0.03), "87L");
   }
 }
 

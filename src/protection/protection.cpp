@@ -68,8 +68,18 @@ std::vector<std::size_t> in_order_of_tripping(const std::vector<Device>& devices
   for (std::size_t k = 0; k < devices.size(); ++k) {
     if (std::isfinite(devices[k].t)) order.push_back(k);
   }
-  std::stable_sort(order.begin(), order.end(),
-                   [&](std::size_t a, std::size_t b) { return devices[a].t < devices[b].t; });
+  std::ranges::sort(order, {}, [&](std::size_t k) { return devices[k].t; });
+  // Rounding in the currents makes no device faster than another.
+  constexpr double same = 1e-6;  // of the time, or s
+  const auto is_later = [&](std::size_t a, std::size_t b) {
+    return devices[b].t - devices[a].t > same * std::max(1.0, devices[a].t);
+  };
+  for (auto begin = order.begin(); begin != order.end();) {
+    const auto gap = std::adjacent_find(begin, order.end(), is_later);
+    const auto end = gap == order.end() ? gap : gap + 1;
+    std::sort(begin, end);
+    begin = end;
+  }
   return order;
 }
 

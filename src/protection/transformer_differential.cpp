@@ -66,7 +66,7 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
   device.Ithr = threshold(settings, *device.Ibias);
   const double unrestrained = equipment::number(settings, "diffIu", 0);
   if (device.Idiff > device.Ithr || (unrestrained > 0 && *device.Idiff > unrestrained)) {
-    device.trip(equipment::number(settings, "diffT", 0.03), "87T");
+    device.trip(delay_setting(settings, "diffT", 0.03), "87T");
   }
 }
 

@@ -13,12 +13,12 @@ ByCurrent::Order order(const Dipole& settings, double phase, double) {
   double delay = INF;
   if (Ii > 0 && phase >= Ii) delay = 0.02;
   if (Isd > 0 && phase >= Isd) {
-    delay = std::min(delay, equipment::number(settings, "lsiTsd", 0.1));
+    delay = std::min(delay, delay_setting(settings, "lsiTsd", 0.1));
   }
   if (phase > 1.05 * Ir) {
     // Constant I²t, set by the time at six times Ir.
     const double share = 6 * Ir / phase;
-    delay = std::min(delay, equipment::number(settings, "lsiTr", 10) * share * share);
+    delay = std::min(delay, delay_setting(settings, "lsiTr", 10) * share * share);
   }
   return {delay, "LSI"};
 }

@@ -1,3 +1,4 @@
+#include "base/error.h"
 #include "feeder.h"
 
 namespace {
@@ -24,6 +25,37 @@ TEST_F(Coordination, EveryTripIsComparedWithTheFirst) {
             (Texts{"sélectivité : E déclenche à 0.100 s, moins de 0.30 s après C (0.100 s)",
                    "sélectivité : D déclenche à 0.350 s, moins de 0.30 s après C (0.100 s)"}));
   EXPECT_TRUE(evaluate(0).warnings.empty());
+}
+
+// Rounding in the currents moves the times of equal relays a little.
+TEST_F(Coordination, OfDevicesThatTripTogetherTheFirstDrawnIsFirst) {
+  relay("A", 0.5);
+  relay("B", 0.1 + 2e-12);
+  relay("C", 0.1 + 1e-12);
+  relay("D", 0.1);
+  EXPECT_EQ(evaluate().first, 1u);
+}
+
+// Such a device would trip before the fault.
+TEST_F(Coordination, RefusesNegativeTimes) {
+  const std::pair<const char*, Data> cases[] = {
+      {"ocTms", {{"protType", "oc"}, {"ocIs", 100.0}}},
+      {"ocT2", {{"protType", "oc"}, {"ocIs", 100.0}, {"ocI2", 500.0}}},
+      {"brkTime", {{"protType", "oc"}}},
+      {"lsiTr", {{"protType", "lsi"}}}};
+  for (const auto& [key, data] : cases) {
+    Dipole& dipole = breaker("Q", {0, 1000, 0}, data);
+    dipole.extra[key] = -0.5;
+    try {
+      evaluate();
+      ADD_FAILURE() << key;
+    } catch (const Error& error) {
+      EXPECT_EQ(error.what(),
+                "protection Q : " + std::string(key) + " ne peut pas être négatif (-0.5)");
+    }
+    dipole.extra[key] = 0.5;
+    EXPECT_NO_THROW(evaluate());
+  }
 }
 
 TEST_F(Coordination, FaultThatNobodyClears) {
