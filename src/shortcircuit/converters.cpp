@@ -12,6 +12,17 @@ namespace converters {
 using equipment::var_kind;
 using equipment::VarKind;
 
+namespace {
+
+// Sun, batteries and wind reach the network through a converter, unless their data say otherwise.
+bool is_converter_by_nature(const Dipole& dipole) {
+  const std::string kind = equipment::trimmed_word(dipole, "derType");
+  return (kind == "pv" || kind == "bess" || kind == "wind") &&
+         equipment::number(dipole, "Rd", 0) == 0 && equipment::number(dipole, "Xd", 0) == 0;
+}
+
+}  // namespace
+
 bool is_current_source(const Dipole& dipole) {
   if (!dipole.holdsVoltage()) return false;
   if (dfig::is_dfig(dipole)) {
@@ -21,6 +32,7 @@ bool is_current_source(const Dipole& dipole) {
   }
   if (var_kind(dipole) == VarKind::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
+  if (model.empty()) return is_converter_by_nature(dipole);
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
 }
 

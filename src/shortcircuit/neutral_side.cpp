@@ -4,18 +4,11 @@
 
 #include "circuit/equipment.h"
 #include "circuit/parts.h"
+#include "shortcircuit/earthing.h"
 
 namespace {
 
 bool is_source_or_bus(const Dipole& dipole) { return is_source(dipole) || dipole.isBus(); }
-
-bool touches_neutral(const Dipole& dipole) {
-  return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
-}
-
-bool is_between_parts(const Dipole& dipole) {
-  return is_source_or_bus(dipole) && !touches_neutral(dipole);
-}
 
 /// What lines, transformers and closed switches join without passing the neutral.
 struct Part {
@@ -33,13 +26,40 @@ bool is_source(const Dipole& dipole) {
          dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
-NeutralSide::NeutralSide(const Network& network, const Port& fault) : network_(network) {
-  const auto& dipoles = network.networkComponents;
-  behind_source_.assign(2 * dipoles.size(), false);
-  const auto is_such = [](const Dipole* dipole) { return is_between_parts(*dipole); };
+NeutralSide::NeutralSide(const Network& network, const Port& fault)
+    : network_(network), sides_(2 * network.networkComponents.size(), Side::network) {
+  find_contacts(fault);
+  find_returns(fault);
+}
+
+// A bus that stands on the neutral, and the fault, are in the network even where a closed switch
+// earths them.
+void NeutralSide::find_contacts(const Port& fault) {
+  Groups groups = parts(network_, [this](const Dipole& dipole) {
+    return dipole.isContact() && !touches_neutral(dipole);
+  });
+  std::vector<char> tied(sides_.size(), false), live(sides_.size(), false);  // by group
+  live[groups.of(place(fault))] = true;
+  for (const Dipole* dipole : network_.networkComponents) {
+    if (!touches_neutral(*dipole)) continue;
+    const bool is_live = is_source_or_bus(*dipole) && !earthing::is_earthing(*dipole);
+    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+      tied[groups.of(place(*port))] |= dipole->isContact();
+      live[groups.of(place(*port))] |= is_live;
+    }
+  }
+  for (std::size_t k = 0; k < sides_.size(); ++k) {
+    const int group = groups.of(static_cast<int>(k));
+    if (tied[group] && !live[group]) sides_[k] = Side::neutral;
+  }
+}
+
+void NeutralSide::find_returns(const Port& fault) {
+  const auto& dipoles = network_.networkComponents;
+  const auto is_such = [this](const Dipole* dipole) { return is_between_parts(*dipole); };
   if (std::none_of(dipoles.begin(), dipoles.end(), is_such)) return;
 
-  Groups groups = parts(network, [](const Dipole& dipole) {
+  Groups groups = parts(network_, [this](const Dipole& dipole) {
     return !is_source_or_bus(dipole) && !touches_neutral(dipole) && !is_inf(dipole.Z());
   });
   std::vector<Part> found(2 * dipoles.size());  // by number of the group
@@ -69,11 +89,22 @@ NeutralSide::NeutralSide(const Network& network, const Port& fault) : network_(n
       if (!next.reaches_neutral) reached.push_back(number);
     }
   }
-  for (std::size_t k = 0; k < behind_source_.size(); ++k) {
-    behind_source_[k] = found[groups.of(static_cast<int>(k))].is_return;
+  for (std::size_t k = 0; k < sides_.size(); ++k) {
+    if (found[groups.of(static_cast<int>(k))].is_return) sides_[k] = Side::behind_source;
   }
 }
 
-bool NeutralSide::has(const Port& port) const {
-  return port.numNode == 0 || behind_source_[place(*network_.portsAt(port).front())];
+bool NeutralSide::touches_neutral(const Dipole& dipole) const {
+  return is_neutral(dipole.portIn) || is_neutral(dipole.portOut);
 }
+
+bool NeutralSide::is_between_parts(const Dipole& dipole) const {
+  return is_source_or_bus(dipole) && !touches_neutral(dipole);
+}
+
+NeutralSide::Side NeutralSide::side(const Port& port) const {
+  return port.numNode == 0 ? Side::neutral : sides_[place(*network_.portsAt(port).front())];
+}
+
+bool NeutralSide::is_neutral(const Port& port) const { return side(port) == Side::neutral; }
+bool NeutralSide::has(const Port& port) const { return side(port) != Side::network; }

@@ -9,6 +9,7 @@
 #include "machines/dfig.h"
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
+#include "shortcircuit/earthing.h"
 
 namespace sequence_element {
 namespace {
@@ -68,21 +69,21 @@ Complex motor(Dipole& dipole, const Conditions& conditions) {
   return induction::Machine(dipole).sc_impedance(dipole.network.Ubase);
 }
 
-void set_zero_sequence(Dipole& dipole, bool shunt, const Conditions& conditions) {
+void set_zero_sequence(Dipole& dipole, Place place, const Conditions& conditions) {
   if (equipment::text(dipole, "zeroSequence", "same") == "open") {
     dipole.setImpedance(Z_OPEN);
   } else if (dipole.C && dipole.extra.contains("C0")) {
     dipole.C = equipment::number(dipole, "C0", 0);
   } else if (has(dipole, "R0", "X0")) {
     dipole.setImpedance(impedance(dipole, "R0", "X0"));
-  } else if (!shunt && !dipole.extra.contains("zeroSequence") && dipole.type() != "Switch" &&
-             !is_inf(dipole.Z())) {
+  } else if (place != Place::shunt && !dipole.extra.contains("zeroSequence") &&
+             !dipole.isContact() && !is_inf(dipole.Z())) {
     conditions.missing0.push_back(dipole.described());
   }
 }
 
 // Lines, transformers, switches, and the shunts that stay in.
-void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
+void set_passive(Dipole& dipole, Place place, const Conditions& conditions) {
   Value* shift = dipole.extra.find("phaseShift");
   const auto degrees = shift ? shift->number() : std::nullopt;
   if (conditions.sequence == 2) {
@@ -90,27 +91,30 @@ void set_passive(Dipole& dipole, bool shunt, const Conditions& conditions) {
     if (has(dipole, "Ri", "Xi")) dipole.setImpedance(impedance(dipole, "Ri", "Xi"));
   } else if (conditions.sequence == 0) {
     if (degrees) *shift = 0.0;
-    set_zero_sequence(dipole, shunt, conditions);
+    set_zero_sequence(dipole, place, conditions);
   }
 }
 
 }  // namespace
 
-void prepare(Dipole& dipole, bool shunt, const Conditions& conditions) {
+void prepare(Dipole& dipole, Place place, const Conditions& conditions) {
   if (dipole.holdsVoltage()) {
     dipole.setImpedance(generator(dipole, conditions));
   } else if (induction::is_machine(dipole)) {
     dipole.setImpedance(motor(dipole, conditions));
+  } else if (earthing::is_earthing(dipole) && place == Place::neutral && conditions.sequence != 0) {
+    dipole.setImpedance(0);  // the star point of a source carries zero-sequence current only
   } else if (dipole.isBus()) {
     dipole.setImpedance(Z_OPEN);
   } else if (dipole.isVoltageSource() || dipole.isCurrentSource()) {
     dipole.switch_off();
-  } else if (shunt && !is_true(dipole, "scKeep") && !(conditions.sequence == 0 && dipole.C)) {
+  } else if (place == Place::shunt && !is_true(dipole, "scKeep") &&
+             !(conditions.sequence == 0 && dipole.C)) {
     // Loads and capacitances count for nothing beside a fault, but an isolated network earths
     // itself through its capacitances.
     dipole.setImpedance(Z_OPEN);
   } else {
-    set_passive(dipole, shunt, conditions);
+    set_passive(dipole, place, conditions);
   }
 }
 

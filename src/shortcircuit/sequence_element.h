@@ -18,10 +18,14 @@ struct Conditions {
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
 
-/// Turns a dipole with its drawn values into what it is in a sequence, with its sources off; a
-/// shunt lies between the neutral and another point. Which side of a transformer is earthed is left
-/// to the caller, and so are the devices that earth a neutral: they are open.
-void prepare(Dipole& dipole, bool shunt, const Conditions& conditions);
+/// Where an element lies: between two points of the network, from one of them to the neutral, or
+/// with both ends on the neutral's side.
+enum class Place { network, shunt, neutral };
+
+/// Turns a dipole with its drawn values into what it is in a sequence, with its sources off. Which
+/// side of a transformer is earthed is left to the caller, and so are the devices that earth a
+/// neutral: the zero sequence finds them open.
+void prepare(Dipole& dipole, Place place, const Conditions& conditions);
 
 /// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The remarks are
 /// optional.

@@ -1,5 +1,6 @@
 #include "shortcircuit/sequence_network.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/texts.h"
@@ -8,12 +9,14 @@
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
 #include "circuit/parts.h"
+#include "machines/induction.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
-#include "shortcircuit/sequence_element.h"
 
 namespace {
+
+using sequence_element::Place;
 
 // Voltage of an element between two potentials, behind its ideal transformer.
 Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
@@ -57,8 +60,10 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   for (Dipole* dipole : dipoles) {
     const bool in_on_neutral = neutral_side_->has(dipole->portIn);
     const bool is_shunt = in_on_neutral != neutral_side_->has(dipole->portOut);
+    const Place where = is_shunt ? Place::shunt : in_on_neutral ? Place::neutral : Place::network;
     const Port& towards_network = in_on_neutral ? dipole->portOut : dipole->portIn;
     Element element{.dipole = dipole,
+                    .place = where,
                     .shunt_terminal = is_shunt ? &towards_network : nullptr,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
@@ -112,7 +117,7 @@ void SequenceNetwork::set_sequence(int sequence, std::vector<std::string>& warni
   for (Element& element : elements_) {
     Dipole& dipole = *element.dipole;
     restore(element);
-    sequence_element::prepare(dipole, element.shunt_terminal, conditions);
+    sequence_element::prepare(dipole, element.place, conditions);
     if (!element.stand_in) continue;
     Dipole& stand_in = *element.stand_in;
     stand_in.switch_off();
@@ -138,15 +143,12 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   if (devices.empty()) return;
 
   Groups part = parts(network_, [this](const Dipole& dipole) {
-    return !neutral_side_->has(dipole.portIn) && !neutral_side_->has(dipole.portOut) &&
-           !is_inf(dipole.Z());
+    return !neutral_side_->is_neutral(dipole.portIn) &&
+           !neutral_side_->is_neutral(dipole.portOut) && !is_inf(dipole.Z());
   });
   std::vector<EarthedNetwork> around(2 * network_.networkComponents.size());
-  const auto terminal = [](const Element& element) -> const Port& {
-    return element.shunt_terminal ? *element.shunt_terminal : element.dipole->portIn;
-  };
   const auto network_at = [&](const Element& element) -> EarthedNetwork& {
-    return around[part.of(place(terminal(element)))];
+    return around[part.of(place(earthed_point(element)))];
   };
   for (const Element& element : elements_) {
     if (element.dipole->kind() == Kind::Capacitor && element.shunt_terminal) {
@@ -159,11 +161,18 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   for (const Element* device : devices) {
     Dipole& dipole = *device->dipole;
     EarthedNetwork& network = earthed_[dipole.number] = network_at(*device);
-    network.at_portOut = &terminal(*device) == &dipole.portOut;
+    network.at_portOut = &earthed_point(*device) == &dipole.portOut;
     const auto neutral = earthing::neutral_impedance(dipole, network);
     if (!neutral.error.empty()) warnings.push_back(dipole.described() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
+}
+
+// The end of a shunt that leads into the network, or to the star point of a source.
+const Port& SequenceNetwork::earthed_point(const Element& device) const {
+  const Dipole& dipole = *device.dipole;
+  if (device.shunt_terminal) return *device.shunt_terminal;
+  return neutral_side_->is_neutral(dipole.portIn) ? dipole.portOut : dipole.portIn;
 }
 
 void SequenceNetwork::solve(const std::string& name) {
@@ -175,7 +184,9 @@ NetworkState SequenceNetwork::read_state() const {
   state.reserve(elements_.size());
   for (const Element& element : elements_) {
     const Dipole& dipole = *element.dipole;
-    state.push_back({dipole.I, dipole.U, dipole.portIn.V, dipole.portOut.V});
+    const Complex Vin = dipole.portIn.V, Vout = dipole.portOut.V;
+    const Complex U = is_inf(dipole.Z()) ? voltage(dipole, Vin, Vout) : dipole.U;
+    state.push_back({dipole.I, U, Vin, Vout});
     if (element.stand_in) state.back().I += element.stand_in->I;
   }
   return state;
@@ -190,6 +201,20 @@ SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warn
   if (!is_fault_tied_to_neutral()) return {Z_OPEN, {}};
   NetworkState state = read_state();
   return {potential(*fault_port_, state), std::move(state)};
+}
+
+bool SequenceNetwork::is_fed_by_machines() const {
+  if (!is_fault_tied_to_neutral()) return false;
+  Groups joined = parts(network_, [this](const Dipole& dipole) {
+    return !neutral_side_->has(dipole.portIn) && !neutral_side_->has(dipole.portOut) &&
+           !is_inf(dipole.Z());
+  });
+  const int part = joined.of(place(*fault_port_));
+  return std::ranges::any_of(elements_, [&](const Element& element) {
+    const Dipole& dipole = *element.dipole;
+    return (is_source(dipole) || induction::is_machine(dipole)) && !is_inf(dipole.Z()) &&
+           (joined.of(place(dipole.portIn)) == part || joined.of(place(dipole.portOut)) == part);
+  });
 }
 
 bool SequenceNetwork::is_fault_tied_to_neutral() const {

@@ -9,6 +9,7 @@
 #include "shortcircuit/fault_settings.h"
 #include "shortcircuit/neutral_side.h"
 #include "shortcircuit/result.h"
+#include "shortcircuit/sequence_element.h"
 
 /// What an element and its terminals carry in one sequence.
 struct ElementState {
@@ -42,6 +43,10 @@ class SequenceNetwork {
   const Port* shunt_terminal(std::size_t k) const { return elements_[k].shunt_terminal; }
 
   const Port& fault_port() const { return *fault_port_; }
+
+  /// Whether a generator or motor, and not just a load that stays in, feeds the fault in the
+  /// present sequence. Converters do not count.
+  bool is_fed_by_machines() const;
 
   /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
   /// elements without zero-sequence data.
@@ -81,6 +86,7 @@ class SequenceNetwork {
   };
   struct Element {
     Dipole* dipole;
+    sequence_element::Place place;
     const Port* shunt_terminal;
     Series drawn;
     Value phaseShift;            ///< as drawn
@@ -92,6 +98,7 @@ class SequenceNetwork {
   void restore(Element& element) const;
   void earth_neutrals(std::vector<std::string>& warnings);
   bool is_fault_tied_to_neutral() const;
+  const Port& earthed_point(const Element& device) const;
   void spread(const Port& start, Complex potential, Potentials& potentials) const;
   void solve(const std::string& name);
   NetworkState read_state() const;

@@ -108,13 +108,14 @@ class Calculation {
   SequenceNetwork network_;
   std::vector<std::string>& warnings_;
   ShortCircuitResult result_;
+  bool fed_by_machines_ = false;
 
   // By sequence: zero, positive, negative
   std::array<NetworkState, 3> before_;    ///< the fault
   std::array<NetworkState, 3> response_;  ///< to 1 A injected at the fault
 
-  /// Potentials in the part of the network that the fault lies in, per volt there, where nothing
-  /// leads from it to the neutral
+  /// Potentials in the part of the network that the fault lies in, per volt there, where no source
+  /// holds it
   std::array<NetworkState, 3> floating_;
 
   std::vector<std::string> missing0_;
@@ -131,8 +132,9 @@ void Calculation::find_impedances() {
     if (sequence == 1) {
       before_[1] = network_.at_rest(result_.E, result_.E);
       result_.port_rest = port_values(before_[1]);
+      fed_by_machines_ = network_.is_fed_by_machines();
     }
-    if (is_inf(Z)) floating_[sequence] = network_.at_rest(1, 0);
+    if (is_inf(Z) || !fed_by_machines_) floating_[sequence] = network_.at_rest(1, 0);
   }
   result_.earthed = network_.earthed();
 }
@@ -141,7 +143,7 @@ void Calculation::find_impedances() {
 // feeds the fault, the currents lag the voltage by a quarter period.
 void Calculation::find_feeds() {
   const std::vector<Converter> found = find_converters(network_, fault_.U_grid, warnings_);
-  result_.island = is_inf(result_.Z1) && !found.empty();
+  result_.island = !fed_by_machines_ && !found.empty();
   for (const Converter& converter : found) {
     const Port& bus = *network_.shunt_terminal(converter.element);
     // Ideal transformers between fault and converter turn its voltage and its current alike.
@@ -162,7 +164,7 @@ void Calculation::find_feeds() {
 }
 
 void Calculation::check() {
-  if (is_inf(result_.Z1) && !result_.island) {
+  if (!fed_by_machines_ && !result_.island) {
     throw ShortCircuitError(
         "le point de court-circuit n'est relié à aucune source dans le réseau direct (générateur "
         "sans impédance Rd, Xd ou réseau ouvert)");
@@ -172,8 +174,8 @@ void Calculation::check() {
         "impédance directe nulle au point de défaut : courant infini (source idéale ou générateur "
         "sans impédance directement au point de défaut)");
   }
-  if (!fault_.to_earth()) return;
-  if (!missing0_.empty()) {
+  // Every answer gives the current of a fault from one phase to earth.
+  if (!missing0_.empty() && (fault_.to_earth() || !is_inf(result_.Z0))) {
     constexpr std::size_t listed = 6;
     const auto end = missing0_.begin() + std::min(listed, missing0_.size());
     const std::string names = texts::join({missing0_.begin(), end}, ", ");
@@ -181,7 +183,7 @@ void Calculation::check() {
         "%d élément(s) série sans données homopolaires (R0, X0) : Z0 = Z1 pris par défaut (%s)",
         {missing0_.size(), names + (missing0_.size() > listed ? " …" : "")}));
   }
-  if (is_inf(result_.Z0)) {
+  if (fault_.to_earth() && is_inf(result_.Z0)) {
     warnings_.push_back(
         "pas de chemin homopolaire au point de défaut (neutre isolé, ou couplage de transformateur "
         "sans neutre à la terre) : courant de défaut à la terre nul");

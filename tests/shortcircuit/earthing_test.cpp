@@ -123,6 +123,26 @@ TEST(Earthing, DeviceBehindAnAmmeter) {
   }
 }
 
+// The device carries zero-sequence current only, and a coil compensates the network behind the
+// generator.
+TEST(Earthing, DeviceAtTheStarPointOfAGenerator) {
+  for (const bool reversed : {false, true}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "3") + element("X0", "1"), "A", "M");
+    const std::string device = element("derType", "earthing") + mode("petersen") +
+                               element("earthDetune", "0") + element("earthRp", "0");
+    reversed ? drawing.add("PQbus", device, "N", "M") : drawing.add("PQbus", device, "M", "N");
+    drawing.add("Capacitor", element("C", "1e-6"), "A", "N");
+    ComputedFault fault(drawing, "1ph", 1);
+    EXPECT_COMPLEX(fault.result.Z1, Complex(0, 3), 1e-9);
+    const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_NEAR(devices[0].neutral.ic, ic, 1e-9);
+    EXPECT_NEAR(devices[0].In, 1.1 * ic, 0.01);
+    EXPECT_NEAR(devices[0].v0, 1.1 * phase_voltage, 10);
+  }
+}
+
 TEST(Earthing, CoilWithoutCapacitance) {
   ComputedFault fault(EarthedBus(mode("petersen"), false).drawing, "3ph", 1);
   EXPECT_EQ(fault.warnings,

@@ -359,6 +359,92 @@ TEST(ShortCircuit, SourcesBehindAMeterOrAnImpedance) {
   }
 }
 
+// Meters and switches on the neutral are a part of it: what stands behind them stays in.
+TEST(ShortCircuit, ShuntsBehindAContactOnTheNeutral) {
+  const std::string kept = element("R", "2") + element("scKeep", "true");
+  for (const char* contact : {"", "Amperemeter", "Switch"}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "1"), "A", "N");
+    const char* star = *contact ? "M" : "N";
+    drawing.add("Capacitor", element("C", "1e-3"), "A", star);
+    drawing.add("Resistor", kept, star, "A");
+    if (*contact) drawing.add(contact, "", "M", "N");
+    const ComputedFault fault(drawing, "1ph", 1);
+    const double tolerance = 1e-3;  // a closed switch has 0.1 milliohm
+    EXPECT_COMPLEX(fault.result.Z1, 1.0 / Complex(0.5, -1), tolerance) << contact;
+    EXPECT_COMPLEX(fault.result.Z0, 1.0 / Complex(0.5, M_PI / 10), tolerance) << contact;
+  }
+}
+
+// A bus on the neutral belongs to the network, whatever earths it.
+TEST(ShortCircuit, ClosedEarthingSwitchOnABusCountsForNothing) {
+  Radial network(earthed);
+  network.drawing.add("Switch", "", "B", "N");
+  network.drawing.add("Impedance", line_data, "B", "C");
+  EXPECT_COMPLEX(network.fault("3ph", "C").result.Z1, Complex(1.1, 5), 1e-9);
+}
+
+// An inverter feeds its limited current, however the load beside it is drawn.
+TEST(ShortCircuit, KeptLoadIsNoSource) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("Resistor", element("R", "10") + element("scKeep", "true"), "A", "N");
+  EXPECT_THROW(ComputedFault(drawing, "3ph", 1), ShortCircuitError);
+  const int inverter =
+      drawing.add("PVbus", element("scModel", "inverter") + element("Isk", "100"), "A", "N");
+  const ComputedFault fault(drawing, "3ph", 1);
+  EXPECT_TRUE(fault.result.island);
+  EXPECT_NEAR(fault.result.Ik, 100, 1e-6);
+  EXPECT_COMPLEX(fault.element(inverter).U[0], 0, 1e-6);
+}
+
+// Sun, wind and batteries feed through a converter unless their data say how else.
+TEST(ShortCircuit, ConvertersWithoutAModelOfTheirOwn) {
+  const struct {
+    std::string data;
+    double Ik;  ///< beside a grid of j2 ohm, A
+  } cases[] = {{element("derType", "pv"), E / 2 + 1.1 * 1e6 / (sqrt3 * 20000)},
+               {element("derType", "bess"), E / 2 + 1.2 * 1e6 / (sqrt3 * 20000)},
+               {element("derType", "Wind"), E / 2 + 1.1 * 1e6 / (sqrt3 * 20000)},
+               {element("derType", "wind") + element("Xd", "2"), E},
+               {element("derType", "diesel") + element("Xd", "2"), E}};
+  for (const auto& [data, Ik] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "2"), "A", "N");
+    drawing.add("PVbus", data + element("Sn", "1"), "A", "N");
+    EXPECT_NEAR(ComputedFault(drawing, "3ph", 1).result.Ik, Ik, 1e-6) << data;
+  }
+}
+
+// What leads nowhere has the voltage of its own terminal.
+TEST(ShortCircuit, OpenSwitchWithNothingBehindIt) {
+  Radial network(earthed);
+  const int open = network.drawing.add("Switch", element("state", "open"), "B", "C");
+  for (const char* type : {"3ph", "1ph"}) {
+    const ComputedFault fault = network.fault(type);
+    for (int phase = 0; phase < 3; ++phase) {
+      EXPECT_COMPLEX(fault.element(open).U[phase], fault.element(network.load).U[phase], 1e-6);
+    }
+    EXPECT_COMPLEX(fault.element(open).U[0], 0, 1e-6);
+  }
+}
+
+// Every answer gives the current of an earth fault, and so says what it assumes for it.
+TEST(ShortCircuit, SaysWhereZeroSequenceDataAreMissing) {
+  for (const char* type : {"3ph", "1ph"}) {
+    Radial network(earthed);
+    network.drawing.add("Amperemeter", "", "B", "C");
+    EXPECT_TRUE(network.fault(type, "C").warnings.empty());
+    network.drawing.add("Impedance", element("R_X", "[1, 1]"), "C", "D");
+    EXPECT_EQ(
+        network.fault(type, "D").warnings,
+        std::vector<std::string>{"1 élément(s) série sans données homopolaires (R0, X0) : Z0 = "
+                                 "Z1 pris par défaut (Impedance5)"});
+  }
+}
+
 TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
   Radial network(element("Xd", "2"));
   Drawing& drawing = network.drawing;
