@@ -121,24 +121,32 @@ std::vector<double> ReturnFinder::distances() const {
   return found;
 }
 
-// The load lies farthest behind the transformers, and the return is the end of the sources there.
-// Or they reach the return through a resistor; then many elements meet in it.
+// Three sources or more have only their return in common. With fewer, the load lies farthest behind
+// the transformers, and the return is the end of the sources there. Or they reach the return
+// through a resistor; then many elements meet in it.
 void ReturnFinder::find_candidates() {
-  std::map<int, std::vector<int>> source_ends, forks;  // by circuit
+  std::map<int, std::vector<int>> stars, source_ends, forks;  // by circuit
   std::vector<double> elements(junctions_, 0);
+  std::vector<int> sources(junctions_, 0);
   for (const Connections* connections : {&transformers_, &others_}) {
     for (const Connection& connection : *connections) {
       for (const int end : {connection.in, connection.out}) {
-        if (is_source(connection)) source_ends[circuit_of_.of(end)].push_back(end);
+        if (is_source(connection)) {
+          source_ends[circuit_of_.of(end)].push_back(end);
+          if (++sources[end] == 3) stars[circuit_of_.of(end)].push_back(end);
+        }
         if (++elements[end] == 3) forks[circuit_of_.of(end)].push_back(end);
       }
     }
   }
   const std::vector<double> distance = distances();
   for (auto& [number, circuit] : circuits_) {
-    circuit.candidates = greatest(8, std::move(source_ends[number]), distance, elements);
-    const std::vector<int> busiest = greatest(4, std::move(forks[number]), elements, distance);
-    circuit.candidates.insert(circuit.candidates.end(), busiest.begin(), busiest.end());
+    const auto add = [&circuit](const std::vector<int>& junctions) {
+      circuit.candidates.insert(circuit.candidates.end(), junctions.begin(), junctions.end());
+    };
+    add(greatest(4, std::move(stars[number]), distance, elements));
+    add(greatest(8, std::move(source_ends[number]), distance, elements));
+    add(greatest(4, std::move(forks[number]), elements, distance));
   }
 }
 

@@ -111,6 +111,28 @@ TEST(LinearSolution, ReturnOfTransformersWithoutANamedNeutral) {
   for (const auto& [load, I] : loads) EXPECT_COMPLEX(load->I, I) << load->number;
 }
 
+// Two sources of 230 V feed a third one of 110 V through a transformer: 115 V against 110 V behind
+// 0.5 / 4 + 1 + 1 ohm. No load says where the return is, and each source has its own line.
+TEST(LinearSolution, ReturnOfSourcesThatFeedEachOther) {
+  for (const bool turned : {false, true}) {
+    Network network;
+    Dipole& transformer = kinds::Resistor(network, 1);
+    transformer.extra["tapRatio"] = 2.0;
+    std::vector<Port*> common;
+    Dipole* last = nullptr;
+    for (const double E : {230.0, 230.0, 110.0}) {
+      Dipole& source = kinds::ACvoltageSource(network, turned ? -E : E, 50);
+      last = &kinds::Resistor(network, 1);
+      common.push_back(turned ? &source.portOut : &source.portIn);
+      join({turned ? &source.portIn : &source.portOut, &last->portIn});
+      join({&last->portOut, E == 110 ? &transformer.portOut : &transformer.portIn});
+    }
+    for (Port* port : common) port->connect(*common.front());
+    ASSERT_TRUE(network.potentials()) << network.errorMessage;
+    EXPECT_COMPLEX(last->I, -5 / 2.125) << turned;
+  }
+}
+
 // 3 A reach a point that nothing but a transformer ties to the neutral: with its load it closes on
 // that point and takes (1/2 - 1)^2 / 11 S from it.
 TEST(LinearSolution, TransformerTiesItsCircuitToTheNeutral) {
