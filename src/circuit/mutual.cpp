@@ -53,6 +53,7 @@ class Resolver {
       const std::string name = equipment::text(*dipole, "lineId");
       if (name.empty()) continue;
       for (Coupling& coupling : parse_specs(equipment::text(*dipole, "mutual0"))) {
+        equipment::warn_unknown(*dipole, "mutual0", coupling.sense, {"same", "opposite", "auto"});
         if (coupling.Zm) {
           found.emplace_back(equipment::name_key(name), std::move(coupling));
         } else {
@@ -103,8 +104,8 @@ class Resolver {
     return {end_of(line.sections.front(), -1), end_of(line.sections.back(), 1)};
   }
 
-  bool run_against_each_other(const Line& a, const Line& b, Sense sense) {
-    if (sense != Sense::by_terminals) return sense == Sense::opposite;
+  bool run_against_each_other(const Line& a, const Line& b, const std::string& sense) {
+    if (sense == "same" || sense == "opposite") return sense == "opposite";
     const auto [start_a, end_a] = terminals(a);
     const auto [start_b, end_b] = terminals(b);
     return start_a && start_a == end_b && end_a == start_b && start_a != end_a;
@@ -168,12 +169,9 @@ std::vector<Coupling> parse_specs(std::string_view text) {
     const auto Rm = ohms(1);
     const auto Xm = ohms(2);
     if (field(0).empty() || (Rm == 0.0 && Xm == 0.0)) continue;
-    const std::string sense = texts::lower(field(3));
     couplings.push_back({std::string(field(0)),
                          Rm && Xm ? std::optional(Complex(*Rm, *Xm)) : std::nullopt,
-                         sense == "same"       ? Sense::same
-                         : sense == "opposite" ? Sense::opposite
-                                               : Sense::by_terminals});
+                         texts::lower(field(3))});
   }
   return couplings;
 }

@@ -32,14 +32,12 @@ std::vector<MutualPair> solvable(const std::vector<MutualPair>& pairs,
 /// Adds to the voltage of each section what the currents of the others induce in it.
 void add_induced_voltages(const std::vector<MutualPair>& pairs);
 
-enum class Sense { same, opposite, by_terminals };
-
 /// One item of mutual0: a line coupled over its whole length by Zm, which is absent when it is
 /// unreadable.
 struct Coupling {
   std::string line;
   std::optional<Complex> Zm;
-  Sense sense;
+  std::string sense;  ///< "same" or "opposite"; otherwise the ends of the lines decide
 };
 std::vector<Coupling> parse_specs(std::string_view text);
 

@@ -27,9 +27,9 @@ TEST(Mutual, ReadsSpansAndCouplings) {
   ASSERT_EQ(couplings.size(), 2u);
   EXPECT_EQ(couplings[0].line, "L2");
   EXPECT_EQ(couplings[0].Zm, Complex(0.1, 0.3));
-  EXPECT_EQ(couplings[0].sense, mutual::Sense::opposite);
+  EXPECT_EQ(couplings[0].sense, "opposite");
   EXPECT_EQ(couplings[1].Zm, Complex(0, 0.3));
-  EXPECT_EQ(couplings[1].sense, mutual::Sense::by_terminals);
+  EXPECT_EQ(couplings[1].sense, "reverse");
 }
 
 /// Two lines of 1 ohm between a source and a load, the first in two halves, coupled in full.

@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/error.h"
+#include "circuit/equipment.h"
 #include "request/answer_format.h"
 
 namespace vpp {
@@ -109,10 +110,16 @@ const char* name_of(Signal signal) {
   return "";
 }
 
-std::vector<DREvent> dr_events(const Request& request, std::size_t steps, double dt) {
+std::vector<DREvent> dr_events(Network& network, const Request& request, std::size_t steps,
+                               double dt) {
+  const equipment::Words known = {"id",    "signal",    "start",   "end",
+                                  "value", "incentive", "penalty", "notice"};
   std::vector<DREvent> events;
   for (const xml::Element element : request.root().children()) {
     if (element.name() != "dr-event") continue;
+    for (const auto& [name, value] : element.attributes()) {
+      equipment::warn_unknown(network, "dr-event : attribut", name, known);
+    }
     events.push_back(read_event(element, events.size() + 1, steps, dt));
   }
   return events;

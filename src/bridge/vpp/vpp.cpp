@@ -242,7 +242,7 @@ std::string solve_vpp(Network& network, const Request& request) {
   const Topology topology(network);
   const Site plant = plant_of(topology, request);
   const double dt = plant.header.dt_h;
-  std::vector<DREvent> events = dr_events(request, plant.header.steps(), dt);
+  std::vector<DREvent> events = dr_events(network, request, plant.header.steps(), dt);
   std::optional<Response> response;
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(

@@ -21,7 +21,8 @@ Series series_named(const std::string& section, const std::string& name) {
 }
 
 std::vector<DREvent> events_of(const std::string& elements, std::size_t steps = 24) {
-  return dr_events(Request(elements), steps, 1);
+  Network network;
+  return dr_events(network, Request(elements), steps, 1);
 }
 
 std::string refusal(const std::string& element) {
@@ -51,6 +52,14 @@ TEST(DemandResponse, ReadsEvents) {
   EXPECT_EQ(refusal("<dr-event signal=\"x\" start=\"1\" end=\"2\"/>"),
             "signal OpenADR \"X\" inconnu (SIMPLE, LOAD_DISPATCH, ELECTRICITY_PRICE)");
   EXPECT_NE(refusal("<dr-event start=\"inf\" end=\"inf\"/>"), "");
+}
+
+TEST(DemandResponse, NamesAttributesThatMeanNothing) {
+  Network network;
+  dr_events(network, Request("<dr-event start=\"1\" end=\"2\" valeur=\"0.4\"/>"), 24, 1);
+  EXPECT_EQ(network.warnings, std::vector<std::string>{
+                                  "dr-event : attribut = \"valeur\" inconnu (valeurs possibles : "
+                                  "id, signal, start, end, value, incentive, penalty, notice)"});
 }
 
 TEST(DemandResponse, CombinesEvents) {
