@@ -3,18 +3,15 @@
 #include <algorithm>
 #include <set>
 
-#include "base/texts.h"
 #include "nodal/nearest.h"
 
 namespace {
-
-double larger_part(Complex z) { return std::max(std::abs(z.real()), std::abs(z.imag())); }
 
 Complex power_of(const BusValues& bus) { return {bus.Pgen - bus.Pload, bus.Qgen - bus.Qload}; }
 
 }  // namespace
 
-LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const LoadFlowOptions& options)
+LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const SearchOptions& options)
     : network(drawn), method_(std::move(method)), options_(options) {
   read_buses();
   find_busbars();
@@ -202,59 +199,8 @@ bool LoadFlow::run() {
 }
 
 bool LoadFlow::solve() {
-  const int cap = options_.max_corrections.value_or(method_->max_corrections());
-  failure_.clear();
-  corrections_ = 0;
-  equations_.evaluate();
-  while (!is_balanced()) {
-    if (corrections_ == cap) return fail(texts::format(method_->not_converged(), {cap}));
-    ++corrections_;
-    if (!method_->correct(equations_)) return fail(method_->singular());
-    equations_.evaluate();
-  }
-  return !has_collapsed() || fail(texts::format(method_->not_converged(), {corrections_}));
-}
-
-bool LoadFlow::fail(std::string message) {
-  failure_ = std::move(message);
-  return false;
-}
-
-// The mismatches are small beside the powers of the network, or as small as rounding lets them be.
-bool LoadFlow::is_balanced() const {
-  double largest = 0;
-  for (int node = 1; node < network.numNodes; ++node) {
-    largest = std::max(
-        {largest, larger_part(equations_.power[node]), larger_part(equations_.scheduled[node])});
-  }
-  const double tolerance = options_.precision * std::min(1.0, largest);
-  const auto is_small = [&](int node, double mismatch) {
-    return std::abs(mismatch) <= tolerance || std::abs(mismatch) <= rounding(node);
-  };
-  for (const int node : equations_.pv_pq) {
-    if (!is_small(node, equations_.mismatch(node).real())) return false;
-  }
-  for (const int node : equations_.pq) {
-    if (!is_small(node, equations_.mismatch(node).imag())) return false;
-  }
-  return equations_.joined_to_slack;
-}
-
-// What rounding may make of the balance of a node.
-double LoadFlow::rounding(int node) const {
-  double steepest = larger_part(equations_.Y.values[equations_.diagonal[node]]);
-  for (const auto& [following, scheduled] : equations_.following) {
-    if (following == node) steepest += larger_part(scheduled.slope(1));
-  }
-  return 1e-14 * steepest;
-}
-
-// Near 0 V the powers balance whatever current flows into the node: no state of a network.
-bool LoadFlow::has_collapsed() const {
-  constexpr double least = 0.1;
-  return std::ranges::any_of(equations_.pv_pq, [this](int node) {
-    return std::norm(equations_.voltage[node]) < least * least;
-  });
+  search_ = search(equations_, *method_, options_);
+  return search_.found();
 }
 
 Injection* LoadFlow::regulated(Dipole& dipole) {

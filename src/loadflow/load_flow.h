@@ -9,7 +9,7 @@
 
 #include "circuit/network.h"
 #include "nodal/equations.h"
-#include "nodal/method.h"
+#include "nodal/search.h"
 
 /// What a bus dipole takes from its node and feeds into it. Regulating equipment changes it between
 /// two runs of a load flow.
@@ -24,25 +24,19 @@ struct Injection {
   Complex supplied(double v) const { return generated - consumed + following.at(v); }
 };
 
-struct LoadFlowOptions {
-  /// Largest power mismatch, per unit of `Sbase`, or of the largest power in a smaller network.
-  double precision = 1e-6;
-  std::optional<int> max_corrections;  ///< the method's own number when absent
-};
-
 /// The load flow of a drawn network. It reads the network once, and then serves any number of runs
 /// between which injections and ratios change. The network learns of the results when they are
 /// written.
 class LoadFlow {
  public:
   /// Nodes and branches of the network must be found, and its admittance matrix filled.
-  LoadFlow(Network& network, std::unique_ptr<Method> method, const LoadFlowOptions& options = {});
+  LoadFlow(Network& network, std::unique_ptr<Method> method, const SearchOptions& options = {});
 
   /// Looks for the voltages at which the scheduled powers flow. False when it finds none.
   bool run();
 
   /// That the last run made.
-  int corrections() const { return corrections_; }
+  int corrections() const { return search_.corrections; }
 
   /// Voltage of a node after the last run that found any, at first that without load; per unit of
   /// the nominal one.
@@ -95,16 +89,12 @@ class LoadFlow {
   void set_held_voltages();
   void start();
   bool solve();
-  bool fail(std::string message);
-  bool is_balanced() const;
-  double rounding(int node) const;
-  bool has_collapsed() const;
   BusValues powers_of(const Injection& injection) const;
   const Injection* leader(int node) const;
   double held_voltage(int node) const;
 
   std::unique_ptr<Method> method_;
-  LoadFlowOptions options_;
+  SearchOptions options_;
   Equations equations_;
   std::vector<Load> loads_;
   std::deque<Injection> injections_;
@@ -114,6 +104,5 @@ class LoadFlow {
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
   std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
   bool solved_ = false;            ///< by the last run
-  int corrections_ = 0;
-  std::string failure_;
+  Search search_;                  ///< of the last run
 };

@@ -38,8 +38,8 @@ void LoadFlow::write_results() {
   for (Complex& voltage : voltages) voltage /= std::numbers::sqrt3;
   network.setNodePotentials(std::move(voltages));
   network.converged = solved_;
-  network.iterations = corrections_;
-  if (network.errorMessage.empty()) network.errorMessage = failure_;
+  network.iterations = search_.corrections;
+  if (network.errorMessage.empty()) network.errorMessage = search_.failure;
 }
 
 // Exactly as it is given; 0 for a bus that is cut off.

@@ -19,7 +19,7 @@ void normalize(Network& network, bool moves_taps) {
 // What is quick in the field settles first, inside what is slow: voltage regulators, then motors,
 // capacitor steps, and taps.
 void solve_load_flow(Network& network, std::unique_ptr<Method> method,
-                     const LoadFlowOptions& options) {
+                     const SearchOptions& options) {
   LoadFlow flow(network, std::move(method), options);
   auto devices = compensation::collect_var(flow);
   capability::Generators generators(flow);

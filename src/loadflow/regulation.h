@@ -14,6 +14,6 @@ void normalize(Network& network, bool moves_taps);
 
 /// Load flow of a network with all its equipment regulated.
 void solve_load_flow(Network& network, std::unique_ptr<Method> method,
-                     const LoadFlowOptions& options = {});
+                     const SearchOptions& options = {});
 
 }  // namespace regulation

@@ -29,7 +29,7 @@ class Grid : public Network {
   }
 
   /// The load flow of the grid as it is drawn, without regulation.
-  void run(std::unique_ptr<Method> method, const LoadFlowOptions& options = {}) {
+  void run(std::unique_ptr<Method> method, const SearchOptions& options = {}) {
     getAdmittanceMatrix();
     ASSERT_NO_THROW(checkLoadFlowNetwork());
     LoadFlow flow(*this, std::move(method), options);

@@ -138,7 +138,7 @@ TEST(Solvers, Ieee14Buses) {
 // A load flow keeps the ordering and factors of its network; what regulating equipment changes
 // between two runs must count all the same.
 TEST(Solvers, FurtherRunsSeeWhatChanged) {
-  const LoadFlowOptions exact = {.precision = 1e-9, .max_corrections = 10000};
+  const SearchOptions exact = {.precision = 1e-9, .max_corrections = 10000};
   for (const Case& c : methods) {
     SCOPED_TRACE(c.name);
     Ieee14 regulated;

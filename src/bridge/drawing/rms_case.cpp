@@ -1,7 +1,6 @@
 #include "bridge/drawing/rms_case.h"
 
 #include <algorithm>
-#include <functional>
 #include <map>
 #include <numbers>
 #include <numeric>
@@ -23,56 +22,61 @@ using der::rms::RNetwork;
 // them.
 Complex admittance(const Branch& branch, double base_impedance) {
   const Complex y = branch.equivalent().Yeq() * base_impedance;
-  return branch.isContact() ? y * std::polar(1.0, -1.5) : y;
+  return branch.isContact() && y.imag() == 0 ? y * std::polar(1.0, -1.5) : y;
 }
 
-// The taps of a transformer stand at its first end.
+double base_impedance(const Topology& topology, int node, double sb) {
+  return topology.kv[node] * topology.kv[node] / sb;
+}
+
+// Each branch of an element without taps, per unit at its end b.
+std::vector<Complex> admittances(const Topology& topology, const SeriesElement& element,
+                                 double sb) {
+  std::vector<Complex> all;
+  for (const Branch* branch : element.branches) {
+    all.push_back(admittance(*branch, base_impedance(topology, element.b, sb)));
+  }
+  return all;
+}
+
+// The taps of a transformer stand at its first end. A line has a ratio, too, where its ends have
+// unlike nominal voltages.
 RLine line_of(const Topology& topology, const SeriesElement& element, double sb) {
-  const auto base_impedance = [&](int node) { return topology.kv[node] * topology.kv[node] / sb; };
-  RLine line{.i = bus_of(element.a), .j = bus_of(element.b)};
-  line.name = topology.series_name(element);
-  line.is_contact = std::ranges::any_of(element.branches, &Branch::isContact);
-  const Branch* tapped = topology.series_tap(element);
-  if (!tapped) {
-    Complex y;
-    for (const Branch* branch : element.branches) {
-      y += admittance(*branch, base_impedance(element.a));
+  int from = element.a;
+  int to = element.b;
+  Complex ratio = 1;
+  Complex z;
+  if (const Branch* tapped = topology.series_tap(element)) {
+    const Equivalent equivalent = tapped->equivalent();
+    from = tapped->nodeIn;
+    to = *tapped->nodeOut;
+    ratio = equivalent.ratio;
+    z = equivalent.Zref;
+    const auto changer =
+        std::ranges::find(tapped->chain, Topology::changer(*tapped), &Branch::Link::dipole);
+    if (changer != tapped->chain.end() && changer->sense < 0) {
+      std::swap(from, to);
+      z *= std::norm(ratio);
+      ratio = 1.0 / ratio;
     }
-    const Complex z = 1.0 / y;
-    line.r = z.real();
-    line.x = z.imag();
-    return line;
+    z /= base_impedance(topology, to, sb);
+  } else {
+    const std::vector<Complex> all = admittances(topology, element, sb);
+    z = 1.0 / std::accumulate(all.begin(), all.end(), Complex());
   }
-  const Equivalent equivalent = tapped->equivalent();
-  int from = tapped->nodeIn;
-  int to = *tapped->nodeOut;
-  Complex ratio = equivalent.ratio;
-  Complex z = equivalent.Zref;
-  const auto changer =
-      std::ranges::find(tapped->chain, Topology::changer(*tapped), &Branch::Link::dipole);
-  if (changer != tapped->chain.end() && changer->sense < 0) {
-    std::swap(from, to);
-    z *= std::norm(ratio);
-    ratio = 1.0 / ratio;
-  }
-  z /= base_impedance(to);
-  line.i = bus_of(from);
-  line.j = bus_of(to);
-  line.r = z.real();
-  line.x = z.imag();
-  line.tap = ratio * topology.kv[to] / topology.kv[from];
-  return line;
+  return {.i = bus_of(from),
+          .j = bus_of(to),
+          .r = z.real(),
+          .x = z.imag(),
+          .name = topology.series_name(element),
+          .tap = ratio * topology.kv[to] / topology.kv[from],
+          .is_contact = std::ranges::any_of(element.branches, &Branch::isContact)};
 }
 
 std::shared_ptr<ParallelBranches> parallel_branches(const Topology& topology,
                                                     const SeriesElement& element, double sb) {
   if (element.branches.size() == 1) return nullptr;
-  const double base_impedance = topology.kv[element.a] * topology.kv[element.a] / sb;
-  auto parallel = std::make_shared<ParallelBranches>();
-  for (const Branch* branch : element.branches) {
-    parallel->admittances.push_back(admittance(*branch, base_impedance));
-  }
-  return parallel;
+  return std::make_shared<ParallelBranches>(admittances(topology, element, sb));
 }
 
 RNetwork network_of(const Topology& topology, double sb) {
@@ -95,20 +99,24 @@ Complex drawn_load(const Dipole& dipole) {
   return dipole.holdsVoltage() ? load : load - Complex(dipole.Pgen, dipole.Qgen);
 }
 
-// Generators that closed switches join to one busbar agree on its voltage: that of the last drawn,
-// as where they stand on one bus.
-void agree_on_voltages(const std::vector<Dipole*>& devs, const std::vector<int>& busbars,
+// Generators that closed switches join to one busbar agree on its voltage as in the load flow: on
+// that of the slack, or else of the one drawn first.
+void agree_on_voltages(const std::vector<Dipole*>& devs, const Topology& topology,
                        Devices& devices) {
+  const std::vector<int> busbars = topology.net.busbars();
   std::vector<int> places(devs.size());
   std::iota(places.begin(), places.end(), 0);
-  std::ranges::sort(places, std::greater(), [&](int place) { return devs[place]->number; });
-  std::map<int, double> agreed;  // on each busbar
+  std::ranges::sort(places, {}, [&](int place) {
+    return std::pair(devs[place]->kind() != Kind::SlackBus, devs[place]->number);
+  });
+  std::map<int, double> agreed;  // on each busbar, kV
   for (const int place : places) {
     devices.visit(place, [&](auto& device) {
       if constexpr (requires { device.v_set; }) {
         if (device.role() == der::rms::Role::PQ) return;
-        const int busbar = busbars[*devs[place]->getBusIndex()];
-        device.v_set = agreed.try_emplace(busbar, device.v_set).first->second;
+        const int node = *devs[place]->getBusIndex();
+        const double kv = topology.kv[node];
+        device.v_set = agreed.try_emplace(busbars[node], device.v_set * kv).first->second / kv;
       }
     });
   }
@@ -161,7 +169,7 @@ RMSCase build_rms(Network& network, const Request& request) {
     const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
     if (add_device(devices, *dipole, site)) devs.push_back(dipole);
   }
-  agree_on_voltages(devs, network.busbars(), devices);
+  agree_on_voltages(devs, topology, devices);
   if (!has_reference(devices)) {
     throw BridgeError("aucune référence de tension pour la simulation");
   }

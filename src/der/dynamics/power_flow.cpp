@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <map>
 
-#include "base/block_solver.h"
 #include "base/error.h"
 #include "base/groups.h"
 #include "der/dynamics/delivery.h"
 #include "nodal/nearest.h"
+#include "nodal/newton_raphson.h"
+#include "nodal/no_load.h"
+#include "nodal/search.h"
 
 namespace der::rms {
 namespace {
@@ -38,29 +40,25 @@ Unit unit_of(const Device& device) {
   return unit;
 }
 
-/// Newton's method on the angle and the relative magnitude of each voltage.
+// The neutral is node 0 of the equations.
+int node_of(int bus) { return bus + 1; }
+
+/// What devices and loads make of the equations between the buses.
 class PowerFlow {
  public:
   PowerFlow(const RNetwork& net, const Devices& devices);
   OperatingPoint solve();
 
  private:
-  enum class Hold { nothing, magnitude, phasor };
   struct Bus {
-    Hold hold = Hold::nothing;
-    bool is_supplied = false;
-    double V = 0;
-    double no_load = 0;  ///< its magnitude without load, if only one device held any
-    double angle = 0;
-    double sr = 0;      ///< rating of the devices that hold its voltage
+    BusKind kind = BusKind::PQ;
+    double V = 0;       ///< that its devices hold
+    double sr = 0;      ///< rating of these devices
     double shared = 0;  ///< reactive power that they give to a busbar which another one leads
-    Complex phasor;
-    Complex fixed;       ///< set powers of its devices less the load
-    Delivery delivered;  ///< the same with what depends on the voltage
-    Complex injected;    ///< into lines and shunts
+    Complex fixed;      ///< set powers of its devices less the load
+    Complex no_load;    ///< voltage
 
-    Complex missing() const { return delivered.S - injected; }
-    bool moves() const { return is_supplied && hold != Hold::phasor; }
+    Complex scheduled() const { return fixed + Complex(0, shared); }
   };
   /// Buses joined by closed switches, on which devices are to hold a voltage.
   struct Busbar {
@@ -75,15 +73,14 @@ class PowerFlow {
   };
 
   void place(const Devices& devices);
-  void find_start();
-  void spread_from(int start);
+  void find_no_load_voltages();
   void find_busbars();
+  void set_up_equations();
   void set_held_voltages();
-  void find_powers();
-  void finish_jacobian();
-  double correct(BlockSolver& solver);
-  bool follow_voltages();
+  double voltage(int bus) const;
+  void follow_voltages(Equations& equations);
   bool share_busbars();
+  Complex missing(int bus) const { return equations_.mismatch(node_of(bus)); }
   OperatingPoint result() const;
 
   const RNetwork& net_;
@@ -91,21 +88,17 @@ class PowerFlow {
   std::vector<Placed<Compensation>> compensations_;
   std::vector<Placed<MotorLoad>> motors_;
   std::vector<Bus> buses_;
-  std::vector<std::vector<const RLine*>> lines_;  ///< in service at each bus
   std::vector<Busbar> busbars_;
   std::vector<int> unbalanced_;  ///< buses that hold an angle though no device there is to do so
-  SparseMatrix<Complex> Y_;
-  std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
+  Equations equations_;
 };
 
-PowerFlow::PowerFlow(const RNetwork& net, const Devices& devices)
-    : net_(net), buses_(net.n), lines_(net.n) {
-  std::vector<Entry<Complex>> entries = net.ybus();
-  for (int bus = 0; bus < net.n; ++bus) entries.push_back({bus, bus, 0});
-  Y_ = SparseMatrix<Complex>(net.n, entries);
-  jacobian_.resize(Y_.rows.size());
+PowerFlow::PowerFlow(const RNetwork& net, const Devices& devices) : net_(net), buses_(net.n) {
   place(devices);
-  find_start();
+  find_no_load_voltages();
+  find_busbars();
+  set_up_equations();
+  set_held_voltages();
 }
 
 void PowerFlow::place(const Devices& devices) {
@@ -124,7 +117,7 @@ void PowerFlow::place(const Devices& devices) {
     if (unit.role == Role::PQ) continue;
     bus.V = unit.v_set;
     bus.sr += unit.sr;
-    bus.hold = std::max(bus.hold, unit.role == Role::slack ? Hold::phasor : Hold::magnitude);
+    bus.kind = std::max(bus.kind, unit.role == Role::slack ? BusKind::Slack : BusKind::PV);
   }
   for (const auto& [bus, power] : net_.loads) {
     net_.require_bus(bus);
@@ -132,29 +125,34 @@ void PowerFlow::place(const Devices& devices) {
   }
 }
 
-void PowerFlow::find_start() {
+// Each part of the network is fed by its first slack, or else by its first generator.
+void PowerFlow::find_no_load_voltages() {
+  Groups parts = net_.parts();
+  std::vector<char> is_fed(net_.n, false);
+  std::vector<Held> sources;
+  for (const Role role : {Role::slack, Role::PV}) {
+    for (const Unit& unit : units_) {
+      if (unit.role != role || std::exchange(is_fed[parts.of(unit.bus)], true)) continue;
+      sources.push_back({unit.bus, buses_[unit.bus].V});
+      if (role == Role::PV) unbalanced_.push_back(unit.bus);
+    }
+  }
+  for (const int bus : unbalanced_) buses_[bus].kind = BusKind::Slack;
+  std::vector<Joint> joints;
   for (const RLine& line : net_.lines) {
     if (!line.in_service) continue;
-    lines_[line.i].push_back(&line);
-    lines_[line.j].push_back(&line);
+    joints.push_back({line.i, line.j, line.tap, 1.0 / Complex(line.r, line.x)});
   }
-  for (const Unit& unit : units_) {
-    if (unit.role == Role::slack && !buses_[unit.bus].is_supplied) spread_from(unit.bus);
-  }
-  for (const Unit& unit : units_) {
-    if (unit.role != Role::PV || buses_[unit.bus].is_supplied) continue;
-    buses_[unit.bus].hold = Hold::phasor;
-    unbalanced_.push_back(unit.bus);
-    spread_from(unit.bus);
-  }
-  for (std::size_t bus = 0; bus < buses_.size(); ++bus) {
-    if (!buses_[bus].is_supplied && buses_[bus].fixed != 0.0) throw unsupplied(bus);
+  const std::vector<Complex> voltages = no_load_voltages(net_.n, joints, sources);
+  for (int bus = 0; bus < net_.n; ++bus) {
+    buses_[bus].no_load = voltages[bus];
+    if (voltages[bus] != 0.0) continue;
+    if (buses_[bus].fixed != 0.0) throw unsupplied(bus);
+    buses_[bus].kind = BusKind::None;
   }
   for (const auto& motor : motors_) {
-    if (!buses_[motor.bus].is_supplied) throw unsupplied(motor.bus);
+    if (buses_[motor.bus].kind == BusKind::None) throw unsupplied(motor.bus);
   }
-  find_busbars();
-  set_held_voltages();
 }
 
 void PowerFlow::find_busbars() {
@@ -164,37 +162,40 @@ void PowerFlow::find_busbars() {
   }
   std::map<int, std::vector<int>> holders;
   for (int bus = 0; bus < net_.n; ++bus) {
-    if (buses_[bus].hold != Hold::nothing) holders[groups.of(bus)].push_back(bus);
+    if (buses_[bus].kind > BusKind::PQ) holders[groups.of(bus)].push_back(bus);
   }
   for (const auto& [group, together] : holders) {
-    const auto hold = [this](int bus) { return buses_[bus].hold; };
-    Busbar busbar{.leader = *std::ranges::max_element(together, {}, hold)};
+    const auto kind = [this](int bus) { return buses_[bus].kind; };
+    Busbar busbar{.leader = *std::ranges::max_element(together, {}, kind)};
     for (const int bus : together) {
-      if (bus == busbar.leader || hold(bus) != Hold::magnitude) continue;
-      buses_[bus].hold = Hold::nothing;
+      if (bus == busbar.leader || kind(bus) != BusKind::PV) continue;
+      buses_[bus].kind = BusKind::PQ;
       busbar.others.push_back(bus);
     }
     if (!busbar.others.empty()) busbars_.push_back(std::move(busbar));
   }
 }
 
-// Every angle starts where it is without load, behind all transformers.
-void PowerFlow::spread_from(int start) {
-  buses_[start].is_supplied = true;
-  buses_[start].no_load = buses_[start].V;
-  std::vector<int> reached = {start};
-  for (std::size_t k = 0; k < reached.size(); ++k) {
-    const int from = reached[k];
-    for (const RLine* line : lines_[from]) {
-      const bool forward = line->i == from;
-      const int to = forward ? line->j : line->i;
-      if (buses_[to].is_supplied) continue;
-      const Complex ratio = forward ? 1.0 / line->tap : line->tap;
-      buses_[to].is_supplied = true;
-      buses_[to].angle = buses_[from].angle + std::arg(ratio);
-      buses_[to].no_load = buses_[from].no_load * std::abs(ratio);
-      reached.push_back(to);
-    }
+void PowerFlow::set_up_equations() {
+  const int nodes = node_of(net_.n);
+  std::vector<Entry<Complex>> entries;
+  for (const auto& [row, column, y] : net_.ybus()) {
+    entries.push_back({node_of(row), node_of(column),
+                       std::conj(buses_[row].no_load) * y * buses_[column].no_load});
+  }
+  for (int node = 0; node < nodes; ++node) entries.push_back({node, node, 0});
+  equations_.Y = SparseMatrix<Complex>(nodes, entries);
+  for (int node = 0; node < nodes; ++node) {
+    equations_.diagonal.push_back(*equations_.Y.place(node, node));
+  }
+  equations_.kind = {BusKind::None};
+  equations_.scheduled = {0};
+  for (const Bus& bus : buses_) {
+    const int node = static_cast<int>(equations_.kind.size());
+    equations_.kind.push_back(bus.kind);
+    equations_.scheduled.push_back(bus.scheduled());
+    if (bus.kind == BusKind::PQ) equations_.pq.push_back(node);
+    if (bus.kind == BusKind::PQ || bus.kind == BusKind::PV) equations_.pv_pq.push_back(node);
   }
 }
 
@@ -202,115 +203,50 @@ void PowerFlow::spread_from(int start) {
 // would carry a current from which there may be no way to the solution.
 void PowerFlow::set_held_voltages() {
   std::vector<int> held;
-  std::vector<double> factor(buses_.size(), 1);
-  for (std::size_t k = 0; k < buses_.size(); ++k) {
-    if (!buses_[k].is_supplied || buses_[k].hold == Hold::nothing) continue;
-    held.push_back(static_cast<int>(k));
-    factor[k] = buses_[k].V / buses_[k].no_load;
+  std::vector<double> factor(node_of(net_.n), 1);
+  for (int bus = 0; bus < net_.n; ++bus) {
+    if (buses_[bus].kind <= BusKind::PQ) continue;
+    held.push_back(node_of(bus));
+    factor[node_of(bus)] = std::abs(buses_[bus].V / buses_[bus].no_load);
   }
-  follow_nearest(Y_, held, factor);
-  for (std::size_t k = 0; k < buses_.size(); ++k) {
-    if (buses_[k].hold == Hold::nothing) buses_[k].V = buses_[k].no_load * factor[k];
-  }
+  follow_nearest(equations_.Y, held, factor);
+  equations_.voltage.assign(factor.begin(), factor.end());
 }
 
 OperatingPoint PowerFlow::solve() {
   constexpr int most_rounds = 100;
-  constexpr double precision = 1e-10;
-  BlockSolver solver(Y_);
+  const SearchOptions options{.precision = 1e-12, .reschedule = [this](Equations& equations) {
+                                follow_voltages(equations);
+                              }};
+  const auto method = newton_raphson::method();
+  method->analyse(equations_);
   for (int round = 0; round < most_rounds; ++round) {
-    find_powers();
-    finish_jacobian();
-    const double change = correct(solver);
-    if (std::isnan(change)) break;
-    const bool holds_other = follow_voltages();
-    if (change > precision || holds_other) continue;
-    find_powers();
+    const Search done = search(equations_, *method, options);
+    if (!done.found()) throw unsolved(done.failure);
     if (!share_busbars()) return result();
   }
   throw unsolved("pas de solution trouvée");
 }
 
-// With Sik = Vi conj(Yik Vk), the part of the injection Si that depends on bus k, the derivatives
-// of Si are -j Sik by the angle and Sik by the relative magnitude of another bus k, and j (Si -
-// Sii) and Si + Sii by its own.
-void PowerFlow::find_powers() {
-  for (Bus& bus : buses_) {
-    bus.phasor = bus.V * std::polar(1.0, bus.angle);  // a step may make the magnitude negative
-    bus.injected = 0;
-    bus.delivered = {bus.fixed + Complex(0, bus.shared), 0};
-  }
-  const auto deliver = [&](const auto& devices) {
-    for (const auto& [bus, place, model] : devices) {
-      const auto [S, slope] = model.at(buses_[bus].V);
-      buses_[bus].delivered.S += S;
-      buses_[bus].delivered.slope += slope;
-    }
+double PowerFlow::voltage(int bus) const {
+  return std::abs(equations_.voltage[node_of(bus)] * buses_[bus].no_load);
+}
+
+// Schedules what compensators and motors deliver near the present voltages.
+void PowerFlow::follow_voltages(Equations& equations) {
+  std::map<int, PowerLaw> laws;
+  const auto add = [&](int bus, const Delivery& delivery) {
+    PowerLaw& law = laws.try_emplace(bus, PowerLaw{buses_[bus].scheduled()}).first->second;
+    law.constant += delivery.S - delivery.slope;
+    law.by_voltage += delivery.slope / std::abs(equations.voltage[node_of(bus)]);
   };
-  deliver(compensations_);
-  deliver(motors_);
-  for (int column = 0; column < Y_.size(); ++column) {
-    for (int k = Y_.starts[column]; k < Y_.starts[column + 1]; ++k) {
-      Bus& row = buses_[Y_.rows[k]];
-      const Complex S = row.phasor * std::conj(Y_.values[k] * buses_[column].phasor);
-      row.injected += S;
-      jacobian_[k] = {S.imag(), S.real(), -S.real(), S.imag()};
-    }
+  for (auto& [bus, place, model] : compensations_) {
+    model.follow(voltage(bus));
+    add(bus, model.at(voltage(bus)));
   }
-}
-
-// Where a bus holds a value, its equation says that it does not change; so the Jacobian keeps the
-// pattern of the admittance matrix whatever the buses are.
-void PowerFlow::finish_jacobian() {
-  for (int column = 0; column < Y_.size(); ++column) {
-    for (int k = Y_.starts[column]; k < Y_.starts[column + 1]; ++k) {
-      const Bus& bus = buses_[Y_.rows[k]];
-      Block& block = jacobian_[k];
-      const bool is_own = Y_.rows[k] == column;
-      if (is_own) {
-        const Complex S = bus.injected;
-        const Complex slope = bus.delivered.slope;
-        block = {block[0] - S.imag(), block[1] + S.real() - slope.real(),  //
-                 block[2] + S.real(), block[3] + S.imag() - slope.imag()};
-      }
-      const double own = is_own ? 1 : 0;
-      if (!bus.moves()) {
-        block = {own, 0, 0, own};
-      } else if (bus.hold == Hold::magnitude) {
-        block = {block[0], block[1], 0, own};
-      }
-    }
-  }
-}
-
-// Returns the largest change of an angle or a relative magnitude, or NaN.
-double PowerFlow::correct(BlockSolver& solver) {
-  constexpr double longest_step = 0.3;
-  std::vector<Pair> changes(buses_.size());
-  for (std::size_t k = 0; k < buses_.size(); ++k) {
-    if (!buses_[k].moves()) continue;
-    const Complex missing = buses_[k].missing();
-    changes[k] = {missing.real(), buses_[k].hold == Hold::magnitude ? 0 : missing.imag()};
-  }
-  if (!solver.solve(jacobian_, changes)) return NAN;
-  double largest = 0;
-  for (const auto& [angle, magnitude] : changes) {
-    if (std::isnan(angle + magnitude)) return NAN;
-    largest = std::max({largest, std::abs(angle), std::abs(magnitude)});
-  }
-  const double share = std::min(1.0, longest_step / largest);
-  for (std::size_t k = 0; k < buses_.size(); ++k) {
-    buses_[k].angle += share * changes[k][0];
-    buses_[k].V *= 1 + share * changes[k][1];
-  }
-  return largest;
-}
-
-// Returns whether a compensator has changed what it holds.
-bool PowerFlow::follow_voltages() {
-  bool holds_other = false;
-  for (auto& [bus, place, model] : compensations_) holds_other |= model.follow(buses_[bus].V);
-  return holds_other;
+  for (const auto& [bus, place, model] : motors_) add(bus, model.at(voltage(bus)));
+  equations.following.clear();
+  for (const auto& [bus, law] : laws) equations.following.push_back({node_of(bus), law});
 }
 
 // Each device delivers reactive power by its rating, as where all stand on one bus. Returns whether
@@ -318,9 +254,8 @@ bool PowerFlow::follow_voltages() {
 bool PowerFlow::share_busbars() {
   bool changed = false;
   for (const Busbar& busbar : busbars_) {
-    const Bus& leader = buses_[busbar.leader];
-    double needed = -leader.missing().imag();
-    double sr = leader.sr;
+    double needed = -missing(busbar.leader).imag();
+    double sr = buses_[busbar.leader].sr;
     for (const int bus : busbar.others) {
       needed += buses_[bus].shared;
       sr += buses_[bus].sr;
@@ -329,6 +264,7 @@ bool PowerFlow::share_busbars() {
       const double share = needed * buses_[bus].sr / sr;
       changed = changed || std::abs(share - buses_[bus].shared) > 1e-6 * std::abs(needed) + 1e-12;
       buses_[bus].shared = share;
+      equations_.scheduled[node_of(bus)] = buses_[bus].scheduled();
     }
   }
   return changed;
@@ -352,22 +288,24 @@ OperatingPoint PowerFlow::result() const {
     here.has_slack |= unit.role == Role::slack;
   }
   for (const int bus : unbalanced_) {
-    if (std::abs(buses_[bus].missing().real()) > 1e-6) throw unsupplied(bus);
+    if (std::abs(missing(bus).real()) > 1e-6) throw unsupplied(bus);
   }
   OperatingPoint point;
-  for (const Bus& bus : buses_) point.V.push_back(bus.phasor);
+  for (int bus = 0; bus < net_.n; ++bus) {
+    point.V.push_back(equations_.voltage[node_of(bus)] * buses_[bus].no_load);
+  }
   for (int place = 0; place < static_cast<int>(units_.size()); ++place) {
     const Unit& unit = units_[place];
     const Holders& here = holders[unit.bus];
     Complex S = unit.power;
     if (unit.role != Role::PQ) {
-      const Complex rest = Complex(0, buses_[unit.bus].shared) - buses_[unit.bus].missing();
+      const Complex rest = Complex(0, buses_[unit.bus].shared) - missing(unit.bus);
       S += Complex(here.balancing == place ? rest.real() : 0, rest.imag() * unit.sr / here.sr);
     }
     point.S.push_back(S);
   }
-  for (const auto& [bus, place, model] : compensations_) point.S[place] = model.at(buses_[bus].V).S;
-  for (const auto& [bus, place, model] : motors_) point.S[place] = model.at(buses_[bus].V).S;
+  for (const auto& [bus, place, model] : compensations_) point.S[place] = model.at(voltage(bus)).S;
+  for (const auto& [bus, place, model] : motors_) point.S[place] = model.at(voltage(bus)).S;
   return point;
 }
 

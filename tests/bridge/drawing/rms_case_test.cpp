@@ -62,7 +62,7 @@ TEST(RMSCase, GeneratorsOnOneBusbarAgreeOnItsVoltage) {
   const RMSCase rms = build_rms(drawn.network, drawn.request);
   EXPECT_EQ(rms.sim.devices.get_if<Grid>(0)->v_set, 1);
   for (const int machine : {1, 2}) {
-    EXPECT_NEAR(rms.sim.devices.get_if<SyncGen>(machine)->v_set, 1.02, 1e-12);
+    EXPECT_NEAR(rms.sim.devices.get_if<SyncGen>(machine)->v_set, 1.01, 1e-12);
   }
 }
 

@@ -5,6 +5,8 @@
 #include "base/error.h"
 #include "base/series.h"
 #include "bridge/drawn.h"
+#include "loadflow/regulation.h"
+#include "nodal/newton_raphson.h"
 
 namespace {
 
@@ -55,6 +57,34 @@ TEST(DrawnDynamics, StartWithAGeneratorBehindAClosedSwitch) {
   EXPECT_NEAR(series(drawn.dipole(1), "Pt").front(), -2, 1e-4);
   EXPECT_NEAR(series(drawn.dipole(1), "Qt").front(), 0, 0.2);
   EXPECT_NEAR(series(drawn.dipole(3), "Pt").back(), 3, 1e-4);
+}
+
+// Transformers on unlike taps feed busbar sections that a coupler joins, where two generators ask
+// for unlike voltages.
+TEST(DrawnDynamics, StartsWhereTheLoadFlowStands) {
+  for (const bool with_generators : {false, true}) {
+    Drawing drawing;
+    drawing.header("t-end", "0.1").header("record-points", "1");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    const std::string transformer = element("R_X", "[0.05, 2]") + element("tapMode", "fixed");
+    drawing.add("Impedance", transformer, "1", "2");
+    drawing.add("Impedance", transformer + element("tapPos", "-2"), "1", "3");
+    drawing.add("Switch", "", "2", "3");
+    for (const char* section : {"2", "3"}) {
+      drawing.add("PQbus", element("Pload", "4") + element("Qload", "1"), section, "N");
+      if (!with_generators) continue;
+      const std::string V = element("V", section == std::string("2") ? "20.1" : "20.3");
+      drawing.add("PVbus", V + element("Pgen", "1"), section, "N");
+    }
+    Drawn still(drawing), moving(drawing);
+    still.network.getAdmittanceMatrix();
+    regulation::solve_load_flow(still.network, newton_raphson::method());
+    solve_dynamics(moving.network, moving.request);
+    for (const int load : {5, with_generators ? 7 : 6}) {
+      const double kv = std::abs(still.dipole(load).U) / 1000;
+      EXPECT_NEAR(series(moving.dipole(load), "Vt").front(), kv, 1e-3);
+    }
+  }
 }
 
 TEST(DrawnDynamics, RecordsAsOftenAsAsked) {

@@ -1,0 +1,64 @@
+#include "nodal/search.h"
+
+#include <algorithm>
+
+#include "base/texts.h"
+
+namespace {
+
+double larger_part(Complex z) { return std::max(std::abs(z.real()), std::abs(z.imag())); }
+
+// What rounding may make of the balance of a node.
+double rounding(const Equations& equations, int node) {
+  double steepest = larger_part(equations.Y.values[equations.diagonal[node]]);
+  for (const auto& [following, scheduled] : equations.following) {
+    if (following == node) steepest += larger_part(scheduled.slope(1));
+  }
+  return 1e-14 * steepest;
+}
+
+// The mismatches are small beside the powers of the network, or as small as rounding lets them be.
+bool is_balanced(const Equations& equations, double precision) {
+  double largest = 0;
+  for (int node = 1; node < equations.Y.size(); ++node) {
+    largest = std::max(
+        {largest, larger_part(equations.power[node]), larger_part(equations.scheduled[node])});
+  }
+  const double tolerance = precision * std::min(1.0, largest);
+  const auto is_small = [&](int node, double mismatch) {
+    return std::abs(mismatch) <= tolerance || std::abs(mismatch) <= rounding(equations, node);
+  };
+  for (const int node : equations.pv_pq) {
+    if (!is_small(node, equations.mismatch(node).real())) return false;
+  }
+  for (const int node : equations.pq) {
+    if (!is_small(node, equations.mismatch(node).imag())) return false;
+  }
+  return equations.joined_to_slack;
+}
+
+// Near 0 V the powers balance whatever current flows into the node: no state of a network.
+bool has_collapsed(const Equations& equations) {
+  constexpr double least = 0.1;
+  return std::ranges::any_of(equations.pv_pq, [&](int node) {
+    return std::norm(equations.voltage[node]) < least * least;
+  });
+}
+
+}  // namespace
+
+Search search(Equations& equations, Method& method, const SearchOptions& options) {
+  const int most = options.max_corrections.value_or(method.max_corrections());
+  const auto evaluate = [&] {
+    if (options.reschedule) options.reschedule(equations);
+    equations.evaluate();
+  };
+  int corrections = 0;
+  for (evaluate(); !is_balanced(equations, options.precision); evaluate()) {
+    if (corrections == most) return {most, texts::format(method.not_converged(), {most})};
+    ++corrections;
+    if (!method.correct(equations)) return {corrections, method.singular()};
+  }
+  if (!has_collapsed(equations)) return {corrections};
+  return {corrections, texts::format(method.not_converged(), {corrections})};
+}
