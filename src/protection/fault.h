@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "circuit/network.h"
+#include "circuit/lines.h"
 #include "shortcircuit/result.h"
 
 namespace protection {
@@ -32,8 +32,8 @@ class Fault {
   /// Whether the fault is on the junction of the terminal.
   bool is_at(const Port& terminal) const;
 
-  /// The sections of a line from its start to its end; empty when the network has no such line.
-  const Dipoles& line(std::string_view name) const { return group(lines_, name); }
+  /// Null when the network has no such line.
+  const Line* line(std::string_view name) const;
 
   /// The elements that make up a transformer: those that name it in trafoName, by Id, or else those
   /// that have its name, in the order of the network.
@@ -45,7 +45,8 @@ class Fault {
 
   const ElementValues& values_;
   const Port* place_;  ///< a terminal on the faulted junction
-  Groups lines_, transformers_, named_;
+  OrderedMap<std::string, Line> lines_;
+  Groups transformers_, named_;
 };
 
 }  // namespace protection

@@ -104,8 +104,11 @@ TEST_F(LineDifferential, ComparesTheTwoEnds) {
 
 // A through current counts against the drawing of a section that is drawn from end to start.
 TEST_F(LineDifferential, SectionsMayBeDrawnEitherWay) {
+  Dipole& isolator = element("Switch", "", {0, 5000, 0});
+  network.networkNeutralPortId = element("PQbus", "", {}).portOut.Id;
   join({&start.portOut, &middle.portIn});
-  join({&middle.portOut, &end.portOut});
+  join({&middle.portOut, &isolator.portIn});
+  join({&isolator.portOut, &end.portOut});
   values[end.number] = {.I = phases({0, -5000, 0})};
   EXPECT_NEAR(relay().Idiff.value(), 0, 1e-6);
 }

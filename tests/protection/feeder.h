@@ -49,7 +49,8 @@ struct Feeder : testing::Test {
     values[at] = value;
   }
 
-  protection::Result evaluate(double margin = 0.3) const {
+  protection::Result evaluate(double margin = 0.3) {
+    network.findNodes();
     return protection::evaluate(network, fault, values, margin).value();
   }
 };
