@@ -55,28 +55,46 @@ Events load_step(const EventData& data, const RMSCase& rms) {
   return {event};
 }
 
+// The place among its branches of that one of whose elements it is the name.
+std::optional<std::size_t> branch_named(const SeriesElement& element, const std::string& name) {
+  const auto is_named = [&name](const Branch* branch) {
+    return std::ranges::any_of(branch->chain, [&name](const Branch::Link& link) {
+      return link.dipole->nameOrNone() == name;
+    });
+  };
+  const auto branch = std::ranges::find_if(element.branches, is_named);
+  if (branch == element.branches.end()) return std::nullopt;
+  return branch - element.branches.begin();
+}
+
 // One branch by the name of one of its elements, or all that stand side by side by all their names.
 Events line_trip(const EventData& data, const RMSCase& rms) {
   const std::string name = data.text("line");
   for (std::size_t line = 0; line < rms.topo.series.size(); ++line) {
     const SeriesElement& element = rms.topo.series[line];
-    const auto is_named = [&name](const Branch* branch) {
-      return std::ranges::any_of(branch->chain, [&name](const Branch::Link& link) {
-        return link.dipole->nameOrNone() == name;
-      });
-    };
-    const auto branch = std::ranges::find_if(element.branches, is_named);
-    if (branch == element.branches.end() && rms.topo.series_name(element) != name) continue;
+    const auto branch = branch_named(element, name);
+    if (!branch && rms.topo.series_name(element) != name) continue;
     Event event = der::rms::line_trip(static_cast<int>(line), data.number("t"));
-    if (branch != element.branches.end() && rms.parallel[line]) {
-      const std::size_t place = branch - element.branches.begin();
-      event.action = [line, place, parallel = rms.parallel[line]](RMSSimulator& simulator) {
-        parallel->open(place, simulator.net.lines[line]);
+    if (branch && rms.parallel[line]) {
+      event.action = [line, branch, parallel = rms.parallel[line]](RMSSimulator& simulator) {
+        parallel->open(*branch, simulator.net.lines[line]);
       };
     }
     return {event};
   }
   throw BridgeError(texts::format("élément série \"%s\" introuvable", {name}));
+}
+
+// Where branches stand side by side, the one that is named comes back, too, if it was opened alone.
+Event closing(Event event, int line, const std::string& name, const RMSCase& rms) {
+  if (!rms.parallel[line]) return event;
+  event.action = [line, branch = branch_named(rms.topo.series[line], name),
+                  parallel = rms.parallel[line],
+                  close = std::move(event.action)](RMSSimulator& simulator) {
+    parallel->close(branch, simulator.net.lines[line]);
+    close(simulator);
+  };
+  return event;
 }
 
 // Of several devices with one name, the last.
@@ -118,9 +136,10 @@ Events island(const EventData& data, const RMSCase& rms) {
 }
 
 Events line_close(const EventData& data, const RMSCase& rms) {
-  Event event = der::rms::line_close(coupling(data, rms), data.number("t"));
+  const int line = coupling(data, rms);
+  Event event = der::rms::line_close(line, data.number("t"));
   event.label = "fermeture de " + data.text("line") + " (sans synchro-check)";
-  return {event};
+  return {closing(std::move(event), line, data.text("line"), rms)};
 }
 
 Events reconnect(const EventData& data, const RMSCase& rms) {
@@ -134,7 +153,7 @@ Events reconnect(const EventData& data, const RMSCase& rms) {
     reconnection.limits = {
         .df = data.number("df"), .dv = data.number("dv"), .dphi = data.number("dphi")};
   }
-  return {der::rms::reconnect(reconnection)};
+  return {closing(der::rms::reconnect(reconnection), reconnection.line, reconnection.name, rms)};
 }
 
 // The kinds of events, by the `type` of their elements.

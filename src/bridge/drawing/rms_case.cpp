@@ -122,6 +122,11 @@ void agree_on_voltages(const std::vector<Dipole*>& devs, const Topology& topolog
   }
 }
 
+void give_impedance(Complex z, RLine& line) {
+  line.r = z.real();
+  line.x = z.imag();
+}
+
 bool has_reference(const Devices& devices) {
   for (int place = 0; place < devices.size(); ++place) {
     const auto role = devices.visit(place, [](const auto& device) { return device.role(); });
@@ -132,17 +137,33 @@ bool has_reference(const Devices& devices) {
 
 }  // namespace
 
-void ParallelBranches::open(std::size_t branch, der::rms::RLine& line) {
-  admittances[branch] = 0;
-  Complex closed;
-  for (const Complex y : admittances) closed += y;
-  if (closed == 0.0) {
+ParallelBranches::ParallelBranches(const std::vector<Complex>& admittances) {
+  for (const Complex y : admittances) ways_.push_back({y});
+}
+
+void ParallelBranches::open(std::size_t branch, RLine& line) {
+  ways_[branch].is_closed = false;
+  if (closed() == 0.0) {
     line.in_service = false;
-    return;
+  } else {
+    give_impedance(1.0 / closed(), line);
   }
-  const Complex z = 1.0 / closed;
-  line.r = z.real();
-  line.x = z.imag();
+}
+
+void ParallelBranches::close(std::optional<std::size_t> branch, RLine& line) {
+  for (std::size_t k = 0; k < ways_.size(); ++k) {
+    if (branch.value_or(k) == k) ways_[k].is_closed = true;
+  }
+  give_impedance(1.0 / closed(), line);
+}
+
+// The admittance of those that are closed.
+Complex ParallelBranches::closed() const {
+  Complex sum;
+  for (const Way& way : ways_) {
+    if (way.is_closed) sum += way.y;
+  }
+  return sum;
 }
 
 double RMSCase::rated_current(int device) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "bridge/drawing/topology.h"
@@ -8,11 +9,24 @@
 #include "request/request.h"
 
 /// Branches side by side, which are one line of a simulation.
-struct ParallelBranches {
-  std::vector<Complex> admittances;  ///< per unit; 0 for an open branch
+class ParallelBranches {
+ public:
+  /// All of them closed, with their admittances per unit.
+  explicit ParallelBranches(const std::vector<Complex>& admittances);
 
   /// Opens one of them; the line keeps the others.
   void open(std::size_t branch, der::rms::RLine& line);
+  /// Gives one of them back to the line, or all. Whether the line is in service is another matter.
+  void close(std::optional<std::size_t> branch, der::rms::RLine& line);
+
+ private:
+  struct Way {
+    Complex y;
+    bool is_closed = true;
+  };
+  Complex closed() const;
+
+  std::vector<Way> ways_;
 };
 
 /// The drawn network, ready for one dynamic simulation. Node k is bus k - 1 of the simulation, and

@@ -60,7 +60,7 @@ Synchronizer::Synchronizer(const Reconnection& request, RMSSimulator& simulator)
   for (const Grid& grid : simulator.devices.of<Grid>()) has_grid[parts.of(grid.bus)] = true;
   const RLine& line = net.lines[request.line];
   island_at_i_ = !has_grid[parts.of(line.i)];
-  if (island_at_i_ == !has_grid[parts.of(line.j)]) {
+  if (line.in_service || island_at_i_ == !has_grid[parts.of(line.j)]) {
     throw runtime_error("reconnexion par " + request.name +
                         " : la ligne ne sépare pas un îlot du réseau");
   }

@@ -30,8 +30,8 @@ struct Reconnection {
   std::string name = "PCC";
 };
 
-/// Ends the simulation with a RuntimeError when the line does not stand between an island and the
-/// grid.
+/// Ends the simulation with a RuntimeError when the line is closed or does not stand between an
+/// island and the grid.
 Event reconnect(const Reconnection& reconnection);
 
 }  // namespace der::rms

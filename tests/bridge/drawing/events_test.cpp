@@ -81,6 +81,33 @@ TEST(DrawnEvents, OpenOneOfTheLinesSideBySideOrAll) {
   EXPECT_FALSE(both.rms.sim.net.lines[0].in_service);
 }
 
+TEST(DrawnEvents, CloseTheLinesThatTheyName) {
+  Disturbed one(R"(
+    <event type="line_trip" line="L1" t="1"/>
+    <event type="line_close" line="L1" t="2"/>
+    <event type="line_trip" line="L1" t="3"/>
+    <event type="line_trip" line="L2" t="4"/>
+    <event type="line_close" line="L2" t="5"/>
+    <event type="island" line="L2" t="6"/>
+    <event type="line_close" line="L2+L1" t="7"/>)");
+  const double open = 0;
+  der::rms::RLine& line = one.rms.sim.net.lines[0];
+  const auto events = one.events();
+  const double expected[] = {2, 1, 2, open, 2, open, 1};  // 4 ohm for each 1
+  for (std::size_t k = 0; k < std::size(expected); ++k) {
+    events[k].action(one.rms.sim);
+    EXPECT_NEAR(line.in_service ? line.x : open, expected[k], 1e-12) << k;
+  }
+}
+
+TEST(DrawnEvents, ReconnectOnlyAnIsland) {
+  Disturbed beside(R"(
+    <event type="line_trip" line="L1" t="0.1"/>
+    <event type="reconnect" line="L1" t="0.2"/>)");
+  EXPECT_EQ(refusal_of([&] { beside.rms.sim.run({.t_end = 1, .events = beside.events()}); }),
+            "reconnexion par L1 : la ligne ne sépare pas un îlot du réseau");
+}
+
 TEST(DrawnEvents, NameWhatTheyLack) {
   const std::pair<const char*, const char*> cases[] = {
       {"<event type='Fault'/>",
