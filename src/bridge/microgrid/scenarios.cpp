@@ -191,14 +191,6 @@ Series lowest(const std::vector<const Series*>& voltages) {
   return result;
 }
 
-// When the synchroniser closed the coupling.
-std::optional<double> closing_time(const Recording& recording) {
-  for (const auto& [t, text] : recording.events) {
-    if (text.starts_with("reconnexion par")) return t;
-  }
-  return std::nullopt;
-}
-
 void judge_reconnection(std::optional<double> closing, const Limits& limits, TestOutcome& outcome) {
   const std::string name = "reconnexion (synchro-check)";
   if (!closing) {
@@ -235,7 +227,8 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
   for (const auto& entry : recording.events) {
     if (!entry.text.empty()) outcome.log.push_back(entry);
   }
-  const std::optional<double> closing = code == "T3" ? closing_time(recording) : std::nullopt;
+  std::optional<double> closing;
+  if (!recording.reconnections.empty()) closing = recording.reconnections.front();
   const Series frequency = bench.frequency(recording);
   const std::vector<const Series*> voltages = island_voltages(bench, recording);
   judge(code, {recording.t, frequency, voltages}, limits, script->disturbance,
