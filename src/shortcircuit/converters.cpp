@@ -32,6 +32,8 @@ bool is_current_source(const Dipole& dipole) {
   }
   if (var_kind(dipole) == VarKind::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
+  equipment::warn_unknown(dipole, "scModel", model,
+                          {"machine", "synchronous", "inverter", "pf", "current", "currentsource"});
   if (model.empty()) return is_converter_by_nature(dipole);
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
 }
