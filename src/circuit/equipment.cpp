@@ -56,8 +56,7 @@ void warn_unreadable(const Dipole& dipole, std::string_view key, const Value& va
 void warn_unknown(const Dipole& dipole, std::string_view key, std::string_view word,
                   const Words& known) {
   if (word.empty() || std::ranges::find(known, word) != known.end()) return;
-  const std::string name = dipole.name.value_or(dipole.type());
-  warn_unknown(dipole.network, texts::format("%s : %s", {name, key}), word, known);
+  warn_unknown(dipole.network, texts::format("%s : %s", {dipole.described(), key}), word, known);
 }
 
 void warn_unknown(Network& network, std::string_view what, std::string_view word,

@@ -205,8 +205,8 @@ void warn_of_shared_ids(Network& network, const PortsById& by_id) {
     const auto& [id, port] = by_id[k];
     const auto& [previous_id, previous] = by_id[k - 1];
     if (id != previous_id || id == 0) continue;  // a port without an Id has 0
-    shared.push_back(texts::format(
-        "%d (%s, %s)", {id, previous->owner().nameOrNone(), port->owner().nameOrNone()}));
+    shared.push_back(texts::format("%d (%s, %s)",
+                                   {id, previous->owner().described(), port->owner().described()}));
   }
   if (shared.empty()) return;
   const char* more = shared.size() > listed ? " …" : "";
