@@ -84,6 +84,7 @@ void show_step(const Topology& topology, DrawnFeeder drawn, const Components& un
 }
 
 std::string section_of(Network& network, const OPFResult& result) {
+  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   return kpi_section(network, "opf", result.cost, result.kpi,
                      {{"load_kw", scaled(result.load_kw, 1e-3)},
                       {"import", scaled(result.import_kw, 1e-3)},

@@ -18,7 +18,8 @@ class Search {
       : model_(model),
         hints_(hints),
         options_(options),
-        deadline_(time_for_solve(options.time_limit)),
+        planned_end_(time_for_solve(options.time_limit)),
+        last_end_(time_for_solve(std::max(options.time_limit, options.patience))),
         plans_(model) {}
 
   Solution run() {
@@ -41,6 +42,8 @@ class Search {
   enum class Integers { without_eased, all };
   static constexpr double rounding = 1e-6;
 
+  const Deadline& deadline() const { return best_ ? planned_end_ : last_end_; }
+
   // The constant has no part in the gap.
   double cost(const Solution& solution) const { return solution.objective - model_.constant; }
 
@@ -60,11 +63,15 @@ class Search {
     bound_ = std::max(bound_, least);
   }
 
+  // With further rows the next solve may take twice as long as this one. When there is no time for
+  // that, a point that breaks some is better than none.
   Solution solve_with_all_rows(SolveOptions options) {
     for (;;) {
-      options.time_limit = deadline_.seconds();
+      options.time_limit = deadline().seconds();
       Solution solution = plans_.solve(options);
-      if (!hints_.add_broken || !hints_.add_broken(model_, solution.x)) return solution;
+      const double left = deadline().seconds();
+      const bool is_last = left < 2 * (options.time_limit - left);
+      if (is_last || !hints_.add_broken || !hints_.add_broken(model_, solution.x)) return solution;
     }
   }
 
@@ -85,7 +92,7 @@ class Search {
 
   // Solves again as long as the plan shows rows that were missing.
   void improve(Integers integers) {
-    for (int rows = -1; !is_proven() && model_.rows() > rows && !deadline_.passed();) {
+    for (int rows = -1; !is_proven() && model_.rows() > rows && !deadline().passed();) {
       rows = model_.rows();
       Model programme = model_;
       if (integers == Integers::without_eased) {
@@ -94,7 +101,7 @@ class Search {
       // The rest of the time is for the model's own integers, or for the plan.
       const double share = integers == Integers::all ? 0.9 : 0.75;
       try {
-        const Solution solution = programme.solve({.time_limit = share * deadline_.seconds(),
+        const Solution solution = programme.solve({.time_limit = share * deadline().seconds(),
                                                    .mip_rel_gap = options_.mip_rel_gap,
                                                    .start = best_ ? &best_->x : nullptr});
         take_bound(solution);
@@ -111,7 +118,8 @@ class Search {
   Model& model_;
   const Hints& hints_;
   const SolveOptions& options_;
-  const Deadline deadline_;
+  const Deadline planned_end_;
+  const Deadline last_end_;  // without a plan
   Solver plans_;
   std::optional<Solution> best_;
   double bound_ = -INF;        // no point costs less

@@ -16,7 +16,7 @@ struct Hints {
   Indices eased = {};
 
   /// Adds the rows that a point breaks, of a family too large to state in full. False when there
-  /// are none.
+  /// are none. What is found when time runs out may still break some.
   std::function<bool(Model& model, const Series& x)> add_broken = {};
 
   /// Adds those that points near to this one may break.

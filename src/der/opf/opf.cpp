@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
+#include <unordered_set>
 
+#include "base/numbers.h"
 #include "base/series.h"
 #include "base/texts.h"
 #include "der/opf/reactive_power.h"
@@ -99,6 +102,34 @@ Indicators indicators(const OPFResult& result, const opf::Schedule& schedule, do
   };
 }
 
+std::vector<std::string> unknown_lines(const Programme& programme) {
+  std::unordered_set<std::string_view> lines;
+  for (const opf::Branch& branch : programme.branches) lines.insert(branch.name);
+  std::vector<std::string> unknown;
+  for (const auto& [name, kva] : programme.problem.s_line_max) {
+    if (!lines.contains(name)) unknown.push_back(name);
+  }
+  return unknown;
+}
+
+std::vector<std::string> remarks_on(const Programme& programme, const opf::Schedule& schedule,
+                                    double tol_loss) {
+  std::vector<std::string> remarks;
+  const std::vector<std::string> unknown = unknown_lines(programme);
+  if (!unknown.empty()) {
+    remarks.push_back("s_line_max : lignes inconnues, sans effet : " + texts::join(unknown, ", "));
+  }
+  if (!(schedule.loss_error < tol_loss)) {
+    const auto kwh = [&](const Series& losses) {
+      return numbers::fixed(sum(losses) * programme.steps.hours, 1);
+    };
+    remarks.push_back(texts::format(
+        "pertes du plan inexactes : %s kWh prévus, %s kWh d'après les puissances qui transitent",
+        {kwh(schedule.loss_linear), kwh(schedule.loss_quadratic)}));
+  }
+  return remarks;
+}
+
 }  // namespace
 
 OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
@@ -106,6 +137,7 @@ OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   opf::Schedule schedule = opf::find_schedule(programme, options);
   opf::cancel_opposite(programme, schedule.solution.x);
   OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
+  result.remarks = remarks_on(programme, schedule, options.tol_loss);
   read_network(programme, schedule.solution, result);
   read_units(programme, schedule.solution, result);
   result.loss_lin_kw = std::move(schedule.loss_linear);

@@ -63,7 +63,8 @@ struct OPFProblem {
   std::vector<OPFGenset> gensets;
   std::vector<OPFStorage> storages;
   std::vector<OPFRenewable> renewables;
-  /// kVA, by the name of the line or, without one, its two buses: "A-B".
+  /// kVA, by the name of the line or, without one, its two buses: "A-B". The result remarks on
+  /// names that no line bears.
   OrderedMap<std::string, double> s_line_max;
   // Losses are found from tangents of their parabola, in so many directions and at these shares of
   // the largest power that may flow.
@@ -77,7 +78,8 @@ struct OPFOptions {
   double gap = 1e-4;        ///< relative, between the cost and the least one that is possible
   bool validate = true;     ///< replay the schedule with the three-phase load flow
   int iterations = 4;       ///< solves at most, each with better losses
-  double tol_loss = 0.01;   ///< relative error of the losses that is good enough
+  /// Relative error of the losses that is good enough; a result with a larger one is not "Optimal".
+  double tol_loss = 0.01;
 };
 
 /// One value for each step everywhere; units stand in their order in the problem.
@@ -107,6 +109,7 @@ struct OPFResult {
   Series loss_ac_kw;
   Series v_min_ac, v_max_ac;  ///< pu
   Indicators kpi;
+  std::vector<std::string> remarks;  ///< what the user should know beside the figures
 
   /// The series of the network and of each unit under the names that an answer gives them, such as
   /// "p_PV". Units that share a name are told apart.

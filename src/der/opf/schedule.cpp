@@ -61,6 +61,18 @@ class LossCharges {
   double factor_ = 0;
 };
 
+// Losses below 100 W for each line count as that much.
+double largest_error(const Schedule& schedule, std::size_t lines) {
+  const double least = 0.1 * static_cast<double>(1 + lines);  // kW
+  double largest = 0;
+  for (std::size_t step = 0; step < schedule.loss_linear.size(); ++step) {
+    const double exact = schedule.loss_quadratic[step];
+    const double error = std::abs(schedule.loss_linear[step] - exact) / std::max(exact, least);
+    largest = std::max(largest, error);
+  }
+  return largest;
+}
+
 Schedule schedule_of(const Programme& programme, const Series& charges, Solution solution) {
   const Series& x = solution.x;
   Schedule schedule{.cost = solution.objective};
@@ -77,19 +89,9 @@ Schedule schedule_of(const Programme& programme, const Series& charges, Solution
       schedule.cost -= charges[k] * current;
     }
   }
+  schedule.loss_error = largest_error(schedule, programme.branches.size());
   schedule.solution = std::move(solution);
   return schedule;
-}
-
-// The largest relative difference between the two kinds of losses.
-double error_of(const Schedule& schedule) {
-  double largest = 0;
-  for (std::size_t step = 0; step < schedule.loss_linear.size(); ++step) {
-    const double exact = schedule.loss_quadratic[step];
-    const double error = std::abs(schedule.loss_linear[step] - exact) / std::max(exact, 1e-9);
-    largest = std::max(largest, error);
-  }
-  return largest;
 }
 
 // Batteries and the feeder keep the direction that outweighs the other. A set runs where it is
@@ -134,49 +136,59 @@ Solution least_cost(const Programme& programme, Tangents& tangents, const Series
       options);
 }
 
+// Why a schedule that burns energy in the lines is none.
+milp::InfeasibleError excess(const Programme& programme, const Solution& solution) {
+  const char* const reason =
+      solution.optimal() ? "excédent de puissance ou tension trop haute" : milp::out_of_time;
+  return milp::InfeasibleError(programme.model.name + " : pas de solution (" + reason + ")");
+}
+
 }  // namespace
 
-// Each solve knows the voltages and powers of the one before.
+// Each solve knows the voltages and powers of the one before, and leaves time for a further one as
+// soon as it has a plan.
 Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
   Tangents tangents(programme);
   LossCharges charges(programme);
-  std::optional<Schedule> last;
-  bool agrees = false;
+  std::optional<Schedule> best;
+  const auto agrees = [&](const Schedule& found) { return found.loss_error < options.tol_loss; };
   int solves = 0;
   int left = std::max(options.iterations, 1);
   while (left > 0) {
-    const double share = milp::time_for_solve(INF) / std::min(left, 2);
+    const double rest = milp::time_for_solve(INF);
+    const bool is_fine = left == 1 || (best && agrees(*best));
     const Series charge = charges.values();
     Solution solution;
     ++solves;
     try {
-      solution = least_cost(
-          programme, tangents, charge,
-          {.time_limit = std::min(options.time_limit, share),
-           .mip_rel_gap = left == 1 || agrees ? options.gap : std::max(options.gap, rough_gap),
-           .start = last ? &last->solution.x : nullptr});
+      solution =
+          least_cost(programme, tangents, charge,
+                     {.time_limit = std::min(options.time_limit, rest / std::min(left, 2)),
+                      .patience = std::min(options.time_limit, rest),
+                      .mip_rel_gap = is_fine ? options.gap : std::max(options.gap, rough_gap),
+                      .start = best ? &best->solution.x : nullptr});
     } catch (const milp::InfeasibleError&) {
-      if (last) break;
+      if (best) break;
       throw;
     }
     if (tangents.are_exceeded(solution.x)) {
       if (charges.raise()) continue;
-      if (last) break;
-      const char* const reason =
-          solution.optimal() ? "excédent de puissance ou tension trop haute" : milp::out_of_time;
-      throw milp::InfeasibleError(programme.model.name + " : pas de solution (" + reason + ")");
+      if (best) break;
+      throw excess(programme, solution);
     }
-    last = schedule_of(programme, charge, std::move(solution));
-    agrees = error_of(*last) < options.tol_loss;
-    if (agrees && last->solution.gap <= options.gap) break;
-    if (--left > 0) tangents.move_to(last->solution.x);
+    Schedule found = schedule_of(programme, charge, std::move(solution));
+    const bool is_last = agrees(found) && (left == 1 || found.solution.gap <= options.gap);
+    if (!is_last) {
+      found.solution.status = milp::out_of_time;  // unless a further solve finds a better one
+      if (--left > 0) tangents.move_to(found.solution.x);
+    }
+    if (!best || is_last || found.loss_error <= best->loss_error) best = std::move(found);
+    if (is_last) break;
   }
-  // A rough schedule stays when the next solve finds none.
-  if (left > 0 && last->solution.gap > options.gap) last->solution.status = milp::out_of_time;
-  last->solution.n_cons = programme.model.rows() + tangents.count();
-  last->solves = solves;
-  return std::move(*last);
+  best->solution.n_cons = programme.model.rows() + tangents.count();
+  best->solves = solves;
+  return std::move(*best);
 }
 
 }  // namespace der::opf

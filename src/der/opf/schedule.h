@@ -11,10 +11,12 @@ struct Schedule {
   double cost = 0;        ///< F, without what losses are charged besides their energy
   Series loss_linear;     ///< kW in each step, as the programme counts them
   Series loss_quadratic;  ///< kW, from the powers and voltages of the schedule
+  double loss_error = 0;  ///< largest relative difference between the two
   int solves = 0;         ///< how many programmes it took
 };
 
-/// The least-cost schedule. Throws an InfeasibleError when there is none.
+/// The least-cost schedule, or the one with the best losses that was found in time. Throws an
+/// InfeasibleError when there is none.
 Schedule find_schedule(const Programme& programme, const OPFOptions& options);
 
 }  // namespace der::opf

@@ -62,29 +62,47 @@ std::size_t Tangents::tightest(const Place& place, Complex power, bool new_ones)
   return best;
 }
 
-void Tangents::add(milp::Model& model, Place& place, std::size_t tangent) const {
-  const Complex at = touching(place, tangent);
+void Tangents::add(milp::Model& model, const Place& place, Complex at) {
   const std::array<milp::Coefficient, 3> row = {
       {{place.L, 1.0}, {place.P, -2 * at.real() / place.v}, {place.Q, -2 * at.imag() / place.v}}};
   model.add_row(row, -std::norm(at) / place.v, INF);
-  place.added[tangent] = true;
 }
 
-bool Tangents::add_broken(milp::Model& model, const Series& x) {
-  constexpr double smallest_loss = 1e-8;  // MW
-  constexpr double precision = 1e-3;
+bool Tangents::falls_short(const Place& place, const Series& x, double least) {
+  constexpr double smallest_loss = 1e-6;  // MW
+  constexpr double precision = 5e-3;
+  const double missing = least - x[place.L];
+  return missing * place.ohm > smallest_loss && missing > precision * least;
+}
+
+bool Tangents::add_given(milp::Model& model, const Series& x) {
   bool broken = false;
   for (Place& place : places_) {
     const Complex power = power_at(x, place.P, place.Q);
     const std::size_t tangent = tightest(place, power, false);
     if (tangent == place.added.size() || place.added[tangent]) continue;
-    const double least = (std::norm(power) - std::norm(power - touching(place, tangent))) / place.v;
-    const double missing = least - x[place.L];
-    if (missing * place.ohm < smallest_loss || missing < precision * least) continue;
-    add(model, place, tangent);
+    const double below = std::norm(power - touching(place, tangent));
+    if (!falls_short(place, x, (std::norm(power) - below) / place.v)) continue;
+    add(model, place, touching(place, tangent));
+    place.added[tangent] = true;
     broken = true;
   }
   return broken;
+}
+
+bool Tangents::add_own(milp::Model& model, const Series& x) const {
+  bool broken = false;
+  for (const Place& place : places_) {
+    const Complex power = power_at(x, place.P, place.Q);
+    if (!falls_short(place, x, std::norm(power) / place.v)) continue;
+    add(model, place, power);
+    broken = true;
+  }
+  return broken;
+}
+
+bool Tangents::add_broken(milp::Model& model, const Series& x) {
+  return add_given(model, x) || (moves_ > 0 && add_own(model, x));
 }
 
 void Tangents::add_nearest(milp::Model& model, const Series& x, int number) {
@@ -93,7 +111,8 @@ void Tangents::add_nearest(milp::Model& model, const Series& x, int number) {
     for (int k = 0; k < number; ++k) {
       const std::size_t tangent = tightest(place, power, true);
       if (tangent == place.added.size()) break;
-      add(model, place, tangent);
+      add(model, place, touching(place, tangent));
+      place.added[tangent] = true;
     }
   }
 }

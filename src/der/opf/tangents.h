@@ -8,7 +8,8 @@ namespace der::opf {
 
 /// What keeps the squared current of each branch and step at or above (P² + Q²) / v: tangents of
 /// this parabola at given powers. There are many, of which few ever matter, so a programme gets
-/// them as its solutions ask for them.
+/// them as its solutions ask for them. The first one, which only finds the voltages, makes do with
+/// these; later ones also get tangents at their own powers, until their losses are right.
 class Tangents {
  public:
   explicit Tangents(const Programme& programme);
@@ -48,7 +49,11 @@ class Tangents {
                                         : place.found[tangent - everywhere_.size()];
   }
   std::size_t tightest(const Place& place, Complex power, bool new_ones) const;
-  void add(milp::Model& model, Place& place, std::size_t tangent) const;
+  static void add(milp::Model& model, const Place& place, Complex at);
+  /// Whether the squared current is below what it has to be by more than the losses are worth.
+  static bool falls_short(const Place& place, const Series& x, double least);
+  bool add_given(milp::Model& model, const Series& x);
+  bool add_own(milp::Model& model, const Series& x) const;
 
   std::vector<Complex> everywhere_;  // powers at which each place has a tangent, MVA
   std::size_t moves_ = 0;

@@ -74,6 +74,7 @@ json::Object opf(const json::Object& document) {
   const OPFResult result = solve_opf(problem);
   json::Object entries;
   add_remark(entries, milp::remark_on(result.status));
+  for (const std::string& remark : result.remarks) add_remark(entries, remark);
   entries["cost"] = to_json(result.cost);
   entries["kpi"] = to_json(result.kpi);
   entries["series"] = to_json(result.series(problem));

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <numbers>
+#include <thread>
 
 #include "der/milp/solver.h"
 
@@ -50,6 +52,19 @@ TEST(Search, LooksFurtherThanAPlanThatDoesNotWork) {
 
   ways.model.add({{ways.second}}, {.lo = 1.0});
   EXPECT_THROW(search(ways.model, {.settle = [](Series&) {}}), InfeasibleError);
+}
+
+// The time limit has passed when the first plan turns out not to work.
+TEST(Search, HasPatienceUntilThereIsAPlan) {
+  TwoWays ways;
+  ways.model.add({{ways.first}}, {.lo = 1.0});
+  const Hints hints = {.settle = [&](Series& x) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    x[ways.choice[0]] = 0;
+  }};
+  EXPECT_THROW(search(ways.model, hints, {.time_limit = 0}), InfeasibleError);
+  const Solution solution = search(ways.model, hints, {.time_limit = 0, .patience = 60});
+  EXPECT_NEAR(solution["first"][0], 6, 1e-6);
 }
 
 // A circle as its 3600 tangents.

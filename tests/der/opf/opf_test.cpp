@@ -78,6 +78,44 @@ TEST(OptimalPowerFlow, BatteryThatStartsOutsideItsLimits) {
   }
 }
 
+// It would save losses.
+TEST(OptimalPowerFlow, SetThatStandsStillGivesNoReactivePower) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 500, 0));
+  problem.feeder.add_load(Load::balanced("C", 0, 400));
+  problem.feeder.add_load(Load::balanced("C", 0, -800));
+  problem.feeder.loads.back().follows_load_factor = false;
+  problem.load_profile = {1, 3};
+  problem.gensets = {{.bus = "C", .p_rated = 500}};
+  const OPFResult result = solve_opf(problem);
+  EXPECT_LT(result.q_source[0], -350);
+  EXPECT_GT(result.q_source[1], 350);
+  EXPECT_EQ(result.gensets[0].q, Series({0, 0}));
+}
+
+TEST(OptimalPowerFlow, LimitOfALineHoldsInAllDirections) {
+  for (const double p : {1000, -1000}) {
+    for (const double q : {1000, -1000}) {
+      OPFProblem problem = two_lines();
+      problem.feeder.add_load(Load::balanced("C", p, q));
+      problem.p_export_max = 2000;
+      problem.s_line_max["end"] = 1460;
+      EXPECT_EQ(refusal(problem), "") << p << " " << q;
+      problem.s_line_max["end"] = 1370;
+      EXPECT_TRUE(refusal(problem).starts_with("InfeasibleError: ")) << p << " " << q;
+    }
+  }
+}
+
+TEST(OptimalPowerFlow, ReplaysTheVoltageOfTheSource) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 1000, 0));
+  problem.v_source = 1.03;
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.v_max_ac[0], 1.03, 1e-9);
+  EXPECT_NEAR(result.v_min_ac[0], result.v_min_lin[0], 1e-5);
+}
+
 // Every way to run a set, tried one by one.
 TEST(OptimalPowerFlow, RunsSetsWhenTheyPay) {
   const Series prices = {100, 450, 120, 500, 90, 300};
@@ -253,6 +291,10 @@ TEST(OptimalPowerFlow, KeepsTheScheduleThatItHas) {
   EXPECT_NEAR(result.import_kw[0], 1000, 1e-6);
   EXPECT_EQ(result.kpi.at("itérations"), Value(2));
   EXPECT_NEAR(result.loss_ac_kw[0], 20.8, 0.1);
+  EXPECT_EQ(result.status, "durée maximale atteinte");
+  EXPECT_EQ(result.remarks,
+            (std::vector<std::string>{"pertes du plan inexactes : 0.0 kWh prévus, 20.2 kWh d'après "
+                                      "les puissances qui transitent"}));
 }
 
 // To compare sets that hardly differ takes far longer than this.

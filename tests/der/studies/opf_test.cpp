@@ -38,6 +38,13 @@ TEST(OpfStudy, ReadsTheDocumentAndWritesTheResult) {
   EXPECT_NEAR(*result.at("cost").number(), -60 * 0.5 * (120 + 150) + 10, 10);
 }
 
+TEST(OpfStudy, NamesTheLinesThatAreNotThere) {
+  const Object result = run(R"("load_profile": [1], "price_import": 1,
+      "s_line_max": {"B-A": 50, "A-B": 150, "L1": 50})");
+  EXPECT_EQ(result.at("status"), "ok");
+  EXPECT_EQ(result.at("message"), "s_line_max : lignes inconnues, sans effet : B-A, L1");
+}
+
 TEST(OpfStudy, RefusesWhatItCannotRead) {
   struct Case {
     std::string entries, message;  // the message may go on
