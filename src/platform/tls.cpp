@@ -1,19 +1,35 @@
 #include "platform/tls.h"
 
 #include <openssl/err.h>
+#include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 
 #include <cerrno>
 #include <stdexcept>
+#include <system_error>
 
 namespace {
 
 // The first error that the library has noted, which names the cause; the queue is emptied.
 [[noreturn]] void throw_tls_error(const std::string& action) {
-  const char* reason = ERR_reason_error_string(ERR_peek_error());
+  const unsigned long error = ERR_get_error();
   ERR_clear_error();
+  if (ERR_SYSTEM_ERROR(error)) {
+    throw std::system_error(ERR_GET_REASON(error), std::generic_category(), action);
+  }
+  const char* reason = ERR_reason_error_string(error);
   throw std::runtime_error(action + ": " + (reason ? reason : "TLS error"));
+}
+
+// The same for a file. One that lacks what the library looks for is only "unsupported" in its
+// words.
+[[noreturn]] void throw_file_error(const std::string& path, const std::string& lack) {
+  const int reason = ERR_GET_REASON(ERR_peek_error());
+  if (reason == PEM_R_NO_START_LINE || reason == ERR_R_UNSUPPORTED) {
+    throw std::runtime_error(path + " : " + lack + " de ce fichier");
+  }
+  throw_tls_error(path);
 }
 
 class TlsConnection : public Connection {
@@ -96,11 +112,11 @@ TlsContext::TlsContext(const std::string& certificate, const std::string& key)
   SSL_CTX_set_mode(context, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
                                 SSL_MODE_RELEASE_BUFFERS);
   if (SSL_CTX_use_certificate_chain_file(context, certificate.c_str()) != 1) {
-    throw_tls_error(certificate);
+    throw_file_error(certificate, "certificat (PEM) absent");
   }
   if (SSL_CTX_use_PrivateKey_file(context, key.c_str(), SSL_FILETYPE_PEM) != 1 ||
       SSL_CTX_check_private_key(context) != 1) {
-    throw_tls_error(key);
+    throw_file_error(key, "clé privée (PEM) absente");
   }
 }
 

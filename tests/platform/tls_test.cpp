@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <fstream>
 #include <thread>
 
 #include "folder.h"
@@ -99,10 +100,26 @@ TEST_F(TlsTest, ASilentClientIsGivenUp) {
   EXPECT_THROW(server_->receive(buffer, Deadline(0.01)), std::runtime_error);
 }
 
-TEST_F(TlsTest, AKeyMustFitItsCertificate) {
+TEST_F(TlsTest, SaysWhichFileIsWrongAndWhy) {
   write_certificate(folder_ / "other.pem");
-  EXPECT_THROW(TlsContext(folder_ / "server.pem", folder_ / "other.pem"), std::runtime_error);
-  EXPECT_THROW(TlsContext(folder_ / "missing.pem", folder_ / "server.pem"), std::runtime_error);
+  std::ofstream(folder_ / "empty.pem");
+  const struct {
+    const char *certificate, *key, *message;
+  } cases[] = {
+      {"server.pem", "other.pem", "other.pem: key values mismatch"},
+      {"missing.pem", "server.pem", "missing.pem: No such file or directory"},
+      {"server.pem", "missing.pem", "missing.pem: No such file or directory"},
+      {"empty.pem", "server.pem", "empty.pem : certificat (PEM) absent de ce fichier"},
+      {"server.pem", "empty.pem", "empty.pem : clé privée (PEM) absente de ce fichier"},
+  };
+  for (const auto& [certificate, key, message] : cases) {
+    try {
+      TlsContext(folder_ / certificate, folder_ / key);
+      ADD_FAILURE() << message;
+    } catch (const std::runtime_error& error) {
+      EXPECT_EQ(error.what(), folder_ / message);
+    }
+  }
 }
 
 }  // namespace
