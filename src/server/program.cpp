@@ -27,6 +27,13 @@ std::string padded(std::string text, std::size_t width) {
   return text.append(characters < width ? width - characters : 0, ' ');
 }
 
+// A misspelt name must not pass for a key that was withdrawn.
+void set_active(const std::string& path, const std::string& holder, bool active) {
+  const int count = access_keys::set_active(path, holder, active);
+  std::cout << count << (active ? " clé(s) réactivée(s)\n" : " clé(s) révoquée(s)\n");
+  if (count == 0) throw value_error(texts::format("%s : aucune clé pour « %s »", {path, holder}));
+}
+
 void manage_keys(const Options& options) {
   if (!options.new_key.empty()) {
     const std::string key = access_keys::new_key(options.keys, options.new_key, options.expires);
@@ -37,14 +44,8 @@ void manage_keys(const Options& options) {
         "conservée sur le serveur (seule son empreinte l'est).\n",
         {options.new_key, expiry, key});
   }
-  if (!options.revoke.empty()) {
-    std::cout << access_keys::set_active(options.keys, options.revoke, false)
-              << " clé(s) révoquée(s)\n";
-  }
-  if (!options.reactivate.empty()) {
-    std::cout << access_keys::set_active(options.keys, options.reactivate, true)
-              << " clé(s) réactivée(s)\n";
-  }
+  if (!options.revoke.empty()) set_active(options.keys, options.revoke, false);
+  if (!options.reactivate.empty()) set_active(options.keys, options.reactivate, true);
   if (options.list_keys) {
     for (const AccessKey& key : access_keys::list_keys(options.keys)) {
       std::cout << padded(key.holder, 40) << " expire : " << padded(key.expires, 10) << ' '
