@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/xml.h"
 #include "circuit/equipment.h"
 #include "request/answer_format.h"
 
@@ -137,7 +138,7 @@ std::string section(const Result& result) {
     std::erase(name, '<');
     answer_format::append_line(
         text, "arrester",
-        element("name", name) + element("k", number(arrester.k, nan)) +
+        element("name", xml::escape(name)) + element("k", number(arrester.k, nan)) +
             element("tov", number(arrester.tov, nan)) + element("ueq", number(arrester.ueq, nan)) +
             element("mli", number(arrester.m_li, -1)) + element("ok", arrester.ok ? "1" : "0"));
   }

@@ -115,7 +115,8 @@ std::string section(const std::vector<Device>& devices) {
     const Neutral& neutral = device.neutral;
     std::string name = device.name;
     std::erase(name, '<');
-    std::string line = element("name", name) + element("mode", xml::escape(neutral.mode)) +
+    std::string line = element("name", xml::escape(name)) +
+                       element("mode", xml::escape(neutral.mode)) +
                        element("ic", number(neutral.ic)) + element("in", number(device.In)) +
                        element("v0", number(device.v0));
     if (neutral.L) {

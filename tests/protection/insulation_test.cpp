@@ -116,7 +116,7 @@ TEST_F(Insulation, WithoutHealthyPhaseThereIsNoFactor) {
   EXPECT_EQ(dipole.out_tags.at("arr-k"), Value(-1.0));
   EXPECT_EQ(dipole.out_tags.at("arr-tov"), Value(-1.0));
   EXPECT_EQ(insulation::section(result),
-            "<insulation>\n<arrester><name>ab>&</name><k>nan</k><tov>nan</tov><ueq>0.0</ueq>"
+            "<insulation>\n<arrester><name>ab&gt;&amp;</name><k>nan</k><tov>nan</tov><ueq>0.0</ueq>"
             "<mli>-1.0</mli><ok>1</ok></arrester>\n</insulation>\n");
 }
 

@@ -157,10 +157,11 @@ TEST(Earthing, Section) {
   device.neutral.L = 0.5;
   device.neutral.detune = NAN;
   device.neutral.Zn = Complex(0, 157);
-  EXPECT_EQ(earthing::section({device}),
-            "<earthing>\n<earth-device><name>ab>&</name><mode>&lt;x</mode><ic>0.0</ic><in>1.0</in>"
-            "<v0>2.0</v0><l>0.5</l><detune>nan</detune><zn>[0.0, 157.0]</zn></earth-device>\n"
-            "</earthing>\n");
+  EXPECT_EQ(
+      earthing::section({device}),
+      "<earthing>\n<earth-device><name>ab&gt;&amp;</name><mode>&lt;x</mode><ic>0.0</ic><in>1.0</in>"
+      "<v0>2.0</v0><l>0.5</l><detune>nan</detune><zn>[0.0, 157.0]</zn></earth-device>\n"
+      "</earthing>\n");
 }
 
 }  // namespace
