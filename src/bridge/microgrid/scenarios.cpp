@@ -212,12 +212,15 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
   const auto script = scripts.at(code)({bench, simulation, outcome});
   if (!script) return outcome;
   const Sampling sampling(simulation);
+  // All tests may run at the same time.
+  const double values = der::rms::most_values / static_cast<double>(scripts.size());
   Recording recording;
   try {
     recording = bench.simulator().run({.t_end = simulation.t_end,
                                        .dt = simulation.dt,
                                        .record_every = sampling.every,
-                                       .events = script->events});
+                                       .events = script->events,
+                                       .values = values});
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::runtime) throw;
     outcome.checks.push_back(

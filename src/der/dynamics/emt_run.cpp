@@ -7,12 +7,12 @@
 #include "base/numbers.h"
 #include "der/dynamics/emt_circuit.h"
 #include "der/dynamics/emt_control.h"
+#include "der/dynamics/recording.h"
 
 namespace der {
 namespace {
 
 constexpr double most_steps = 1e9;
-constexpr double most_values = 2e8;  // that fit into the memory
 
 void require_valid(const EMTInverter& inverter, const EmtScenario& scenario) {
   if (inverter.ts == 0 || inverter.substeps == 0) {
@@ -40,7 +40,7 @@ void require_valid(const EMTInverter& inverter, const EmtScenario& scenario) {
   const double steps = (inverter.t_init + scenario.t_end) / inverter.ts * inverter.substeps;
   if (!(steps <= most_steps)) throw value_error("durée ou nombre de pas démesuré");
   const double samples = scenario.t_end / inverter.ts / static_cast<double>(scenario.record_every);
-  if (EmtRecord::series * samples > most_values) {
+  if (EmtRecord::series * samples > rms::most_values) {
     throw value_error("trop de valeurs à enregistrer : augmenter l'intervalle");
   }
 }

@@ -9,6 +9,9 @@
 
 namespace der::rms {
 
+/// How many values a study may keep. As text in its answer each takes several times its own memory.
+inline constexpr double most_values = 2e7;
+
 struct LogEntry {
   double t;
   std::string text;

@@ -39,9 +39,8 @@ std::vector<const Event*> in_order(const std::vector<Event>& events) {
   return order;
 }
 
-/// A record without values. Throws a ValueError when they would not fit into the memory.
-Recording blank(const Devices& devices, int buses, std::int64_t samples) {
-  constexpr double most_values = 2e8;
+/// A record without values. Throws a ValueError when there would be more than allowed.
+Recording blank(const Devices& devices, int buses, std::int64_t samples, double allowed) {
   double values = buses + 1.0;
   Recording recording{.V = std::vector<Series>(buses)};
   for (int place = 0; place < devices.size(); ++place) {
@@ -51,7 +50,7 @@ Recording blank(const Devices& devices, int buses, std::int64_t samples) {
     recording.devices.push_back({names, std::vector<Series>(names.size())});
     values += static_cast<double>(names.size());
   }
-  if (values * static_cast<double>(samples) > most_values) {
+  if (values * static_cast<double>(samples) > allowed) {
     throw value_error("trop de valeurs à enregistrer : augmenter l'intervalle");
   }
   return recording;
@@ -96,7 +95,7 @@ Recording RMSSimulator::run(const RunOptions& options) {
   log_extra.clear();
   dirty = true;
 
-  Recording recording = blank(devices, net.n, steps / options.record_every + 1);
+  Recording recording = blank(devices, net.n, steps / options.record_every + 1, options.values);
   auto event = events.begin();
   for (std::int64_t k = 0; k <= steps; ++k) {
     t_ = static_cast<double>(k) * options.dt;

@@ -29,6 +29,7 @@ struct RunOptions {
   double dt = 0.001;
   std::int64_t record_every = 1;   ///< steps
   std::vector<Event> events = {};  ///< those of one time act in the order of the list
+  double values = most_values;     ///< how many it may record
 };
 
 /// Simulates how the devices of a network move after faults, switching and changes of load: steps
