@@ -109,8 +109,7 @@ void long_requests() {
   }
 }
 
-// Half of the clients send all but the end of a large request, and wait until the others are
-// served.
+// Half of the clients send all but the end of a request, and wait until the others are served.
 void crowd() {
   const Server server(8);
   const std::string request = ladder(10);
@@ -119,7 +118,7 @@ void crowd() {
   std::vector<Client> slow;
   for (int k = 0; k < 250; ++k) {
     slow.emplace_back(server.port());
-    slow.back().send(std::string(4'000'000, ' '));
+    slow.back().send(std::string(400'000, ' '));
   }
   const Load load = measure(server, 250, 2500, request);
   std::printf(", with 500 clients %.0f MB", server.megabytes());

@@ -39,7 +39,7 @@ inline std::string obey(std::string_view order) {
     // Kept, so that it lives as long as this process.
     static std::unique_ptr<ChildProcess> child;
     child = std::make_unique<ChildProcess>("obey");
-    child->send(rest, Deadline::never());
+    child->send(rest, 60);
     return child->receive(Deadline::never())->text;
   }
   throw std::invalid_argument(std::string(order));

@@ -11,8 +11,9 @@
 /// A program that runs beside this one, as a user would start it; its output can be read.
 class Program {
  public:
-  explicit Program(const std::string& command)
-      : output_(popen(("echo $$; exec " + command + " 2>&1").c_str(), "re")),
+  /// The shell carries out the preparation first.
+  explicit Program(const std::string& command, const std::string& preparation = ":")
+      : output_(popen((preparation + "; echo $$; exec " + command + " 2>&1").c_str(), "re")),
         id_(std::stoi(line())) {}
   Program(const Program&) = delete;
   Program& operator=(const Program&) = delete;

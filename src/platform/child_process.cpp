@@ -14,6 +14,7 @@ extern "C" {  // glibc 2.36 forgets to say so
 
 #include <array>
 #include <cerrno>
+#include <cmath>
 #include <csignal>
 #include <cstdint>
 #include <cstdlib>
@@ -30,8 +31,8 @@ namespace {
 constexpr const char* child_option = "--child-job";
 constexpr int child_socket = 3;
 
-// A reply that has begun to arrive has to be complete so many seconds later.
-constexpr double transfer_seconds = 5;
+// How long a child may pause in the middle of a reply.
+constexpr double reply_patience = 5;
 // How long a child without work keeps the memory of the last one.
 constexpr double idle_seconds = 1;
 // How long the system may take to clear a killed process away.
@@ -48,29 +49,30 @@ struct Header {
   std::uint64_t note = 0;
 };
 
-// The functions for messages serve both sides. They return false when the time is up, and throw a
-// ChildStopped when the other side has gone.
-bool send_bytes(int socket, std::string_view rest, const Deadline& deadline) {
+// The functions for messages serve both sides. They return false when the other side has not moved
+// for `patience` seconds, and throw a ChildStopped when it has gone. How long a large text takes as
+// a whole depends on how busy the machine is.
+bool send_bytes(int socket, std::string_view rest, double patience) {
   while (!rest.empty()) {
     const ssize_t count = send(socket, rest.data(), rest.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     if (count >= 0) {
       rest.remove_prefix(static_cast<std::size_t>(count));
     } else if (errno != EAGAIN && errno != EINTR) {
       throw ChildStopped();
-    } else if (!wait_for(socket, POLLOUT, deadline)) {
+    } else if (!wait_for(socket, POLLOUT, Deadline(patience))) {
       return false;
     }
   }
   return true;
 }
 
-bool send_message(int socket, std::uint64_t note, std::string_view text, const Deadline& deadline) {
+bool send_message(int socket, std::uint64_t note, std::string_view text, double patience) {
   const Header header{text.size(), note};
-  return send_bytes(socket, {reinterpret_cast<const char*>(&header), sizeof header}, deadline) &&
-         send_bytes(socket, text, deadline);
+  return send_bytes(socket, {reinterpret_cast<const char*>(&header), sizeof header}, patience) &&
+         send_bytes(socket, text, patience);
 }
 
-bool receive_bytes(int socket, char* data, std::size_t size, const Deadline& deadline) {
+bool receive_bytes(int socket, char* data, std::size_t size, double patience) {
   while (size > 0) {
     const ssize_t count = recv(socket, data, size, MSG_DONTWAIT);
     if (count > 0) {
@@ -78,21 +80,21 @@ bool receive_bytes(int socket, char* data, std::size_t size, const Deadline& dea
       size -= static_cast<std::size_t>(count);
     } else if (count == 0 || (errno != EAGAIN && errno != EINTR)) {
       throw ChildStopped();
-    } else if (!wait_for(socket, POLLIN, deadline)) {
+    } else if (!wait_for(socket, POLLIN, Deadline(patience))) {
       return false;
     }
   }
   return true;
 }
 
-bool receive_message(int socket, Message& message, const Deadline& deadline) {
+bool receive_message(int socket, Message& message, double patience) {
   Header header;
-  if (!receive_bytes(socket, reinterpret_cast<char*>(&header), sizeof header, deadline)) {
+  if (!receive_bytes(socket, reinterpret_cast<char*>(&header), sizeof header, patience)) {
     return false;
   }
   message.note = header.note;
   message.text.resize(header.size);
-  return receive_bytes(socket, message.text.data(), message.text.size(), deadline);
+  return receive_bytes(socket, message.text.data(), message.text.size(), patience);
 }
 
 Message run_job(Job job, const Message& order) {
@@ -161,9 +163,9 @@ std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
     for (;;) {
       if (!wait_for(child_socket, POLLIN, Deadline(idle_seconds))) memory::release();
       Message message;
-      receive_message(child_socket, message, Deadline::never());
+      receive_message(child_socket, message, INFINITY);
       message = run_job(*job, message);
-      send_message(child_socket, message.note, message.text, Deadline::never());
+      send_message(child_socket, message.note, message.text, INFINITY);
     }
   } catch (const ChildStopped&) {
     return 0;
@@ -209,14 +211,14 @@ bool ChildProcess::alive() const { return !wait_for(process_.get(), POLLIN, Dead
 
 void ChildProcess::kill() const { pidfd_send_signal(process_.get(), SIGKILL, nullptr, 0); }
 
-bool ChildProcess::send(std::string_view text, const Deadline& deadline,
+bool ChildProcess::send(std::string_view text, double patience,
                         std::chrono::milliseconds job_time) {
-  return send_message(socket_.get(), static_cast<std::uint64_t>(job_time.count()), text, deadline);
+  return send_message(socket_.get(), static_cast<std::uint64_t>(job_time.count()), text, patience);
 }
 
 std::optional<ChildProcess::Reply> ChildProcess::receive(const Deadline& deadline) {
   if (!wait_for(socket_.get(), POLLIN, deadline)) return std::nullopt;
   Message message;
-  if (!receive_message(socket_.get(), message, Deadline(transfer_seconds))) throw ChildStopped();
+  if (!receive_message(socket_.get(), message, reply_patience)) throw ChildStopped();
   return Reply{message.note != 0, std::move(message.text)};
 }

@@ -41,9 +41,10 @@ class ChildProcess {
 
   bool alive() const;
 
-  /// False when the process did not take the whole text in time; it can't be used any more then.
-  /// The job finds how long it may take in `CalculationDeadline`. Throws ChildStopped.
-  bool send(std::string_view text, const Deadline& deadline,
+  /// False when the process has taken nothing more of the text for `patience` seconds; it can't be
+  /// used any more then. The job finds how long it may take in `CalculationDeadline`. Throws
+  /// ChildStopped.
+  bool send(std::string_view text, double patience,
             std::chrono::milliseconds job_time = std::chrono::hours(24));
 
   /// The reply to the text sent before, or nothing when none has come in time. Throws ChildStopped.

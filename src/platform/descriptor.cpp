@@ -1,6 +1,7 @@
 #include "platform/descriptor.h"
 
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -8,6 +9,13 @@
 
 Descriptor::~Descriptor() {
   if (number_ >= 0) close(number_);
+}
+
+void allow_most_descriptors() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) throw_system_error("getrlimit");
+  limit.rlim_cur = limit.rlim_max;
+  if (setrlimit(RLIMIT_NOFILE, &limit) != 0) throw_system_error("setrlimit");
 }
 
 bool wait_for(int descriptor, short events, const Deadline& deadline) {

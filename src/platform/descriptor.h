@@ -23,6 +23,10 @@ class Descriptor {
   int number_ = -1;
 };
 
+/// Lets this process open as many descriptors as the system allows, which is often a thousand times
+/// what it starts with.
+void allow_most_descriptors();
+
 /// Waits until one of the events of poll(2) has come, or the other side has gone; false when the
 /// time is up.
 bool wait_for(int descriptor, short events, const Deadline& deadline);

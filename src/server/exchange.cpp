@@ -1,7 +1,5 @@
 #include "server/exchange.h"
 
-#include <algorithm>
-#include <array>
 #include <optional>
 #include <stdexcept>
 
@@ -14,40 +12,8 @@
 
 namespace {
 
-constexpr std::string_view END_OF_REQUEST = "</dipoles>";
-constexpr std::string_view PING = "<ping/>";
-constexpr std::size_t MAX_REQUEST_BYTES = 20 * 1024 * 1024;
-
-constexpr double timeout = 30;  // s, for each receive and for the whole answer
+constexpr double timeout = 30;  // s, for the whole answer
 constexpr double idle_end = 2;  // s without a byte after which a client needs no more listening to
-
-class TooLarge : public std::exception {};
-
-// Whether the request is complete. Only the bytes from `start` on are new.
-bool complete(std::string_view data, std::size_t start) {
-  const std::size_t overlap = END_OF_REQUEST.size() - 1;
-  const std::string_view unread = data.substr(start > overlap ? start - overlap : 0);
-  return unread.find(END_OF_REQUEST) != std::string_view::npos ||
-         unread.find(PING) != std::string_view::npos;
-}
-
-std::string receive_request(Connection& client, const Deadline& whole_request) {
-  std::string data;
-  std::array<char, 65536> buffer;
-  for (;;) {
-    const Deadline next(std::min(timeout, whole_request.seconds()));
-    const std::size_t count = client.receive(buffer, next);
-    if (count == 0) return data;
-    // Room for the largest request at once costs nothing until it is used; growing step by step
-    // copies what has come.
-    if (data.size() + count > data.capacity() && data.size() > 500'000) {
-      data.reserve(MAX_REQUEST_BYTES + buffer.size());
-    }
-    data.append(buffer.data(), count);
-    if (data.size() > MAX_REQUEST_BYTES) throw TooLarge();
-    if (complete(data, data.size() - count)) return data;
-  }
-}
 
 std::string refusal(std::string_view message) { return short_answer("error", message); }
 
@@ -103,14 +69,14 @@ std::optional<std::string> safe_answer(std::string data, const std::string& who,
 
 }  // namespace
 
-void handle(Connection& client, const Service& service) {
+void handle(Connection& client, Service& service) {
   const std::string& who = client.peer();
   std::optional<std::string> text;
   try {
-    text = safe_answer(receive_request(client, Deadline(service.receive_seconds)), who, service);
-  } catch (const TooLarge&) {
-    console::print("requête refusée (trop volumineuse) de " + who);
-    text = refusal("requête trop volumineuse");
+    text = safe_answer(service.reception.receive(client), who, service);
+  } catch (const RequestRefused& refused) {
+    console::print(texts::format("requête refusée (%s) de %s", {refused.reason, who}));
+    text = refusal(refused.message);
   } catch (const std::exception& failure) {
     console::print(texts::format("réception interrompue (%s) : %s", {who, failure.what()}));
     return;

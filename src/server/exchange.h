@@ -7,10 +7,11 @@
 
 #include "platform/connection.h"
 #include "server/access_keys.h"
+#include "server/reception.h"
 
 /// What a server does with requests and whom it lets in. Set up before the first client comes.
 struct Service {
-  double receive_seconds = 120;  ///< how long a whole request may take to arrive
+  Reception reception;
   /// The answer to a request; a CalcError becomes an error answer.
   std::function<std::string(std::string_view)> calculate;
   std::string session_token;                ///< every request must carry it, unless it is empty
@@ -18,7 +19,7 @@ struct Service {
 };
 
 /// One exchange: receives a request, answers it, and ends the connection.
-void handle(Connection& client, const Service& service);
+void handle(Connection& client, Service& service);
 
 /// An answer of a status, "ok" or "error", and a message.
 std::string short_answer(std::string_view status, std::string_view message);

@@ -38,6 +38,7 @@ int run_server(const Options& options) {
   const int cores = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
   const int workers = options.workers.value_or(cores);
 
+  allow_most_descriptors();  // each client holds one
   QuendrixServer server(options.host, options.port);
   if (!options.tls_cert.empty()) {
     server.tls.emplace(options.tls_cert,

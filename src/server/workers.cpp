@@ -11,9 +11,9 @@ namespace {
 
 constexpr const char* unavailable = "processus de calcul indisponible : réessayez";
 
-// How long a process may take to accept its text. Together with the usual limits for waiting and
-// calculating it stays below the 60 s after which clients give up.
-constexpr double handover_seconds = 4;
+// How long a process may pause while it takes its text, s. Together with the usual limits for
+// waiting and calculating it stays below the 60 s after which clients give up.
+constexpr double handover_patience = 4;
 
 }  // namespace
 
@@ -79,7 +79,7 @@ ChildProcess::Reply WorkerPool::ask(ChildProcess& worker, std::string_view text)
   if (!worker.alive()) throw CalcError(unavailable);
   try {
     const std::chrono::milliseconds time(Deadline(settings_.max_calc).milliseconds());
-    if (!worker.send(text, Deadline(handover_seconds), time)) throw CalcError(unavailable);
+    if (!worker.send(text, handover_patience, time)) throw CalcError(unavailable);
     if (auto reply = worker.receive(Deadline(settings_.max_calc))) return std::move(*reply);
   } catch (const ChildStopped&) {
     throw CalcError("le processus de calcul s'est arrêté (mémoire insuffisante ?) : réessayez");

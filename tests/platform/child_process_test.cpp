@@ -9,17 +9,18 @@
 
 namespace {
 
-const Deadline patient = Deadline(60);
+constexpr double patience = 60;  // s
+const Deadline patient = Deadline(patience);
 
 std::string ask(ChildProcess& child, const std::string& order) {
-  EXPECT_TRUE(child.send(order, patient));
+  EXPECT_TRUE(child.send(order, patience));
   return child.receive(patient).value().text;
 }
 
 TEST(ChildProcess, AnswersOneTextAfterAnother) {
   ChildProcess child("obey");
   EXPECT_EQ(ask(child, "say réseau"), "réseau");
-  ASSERT_TRUE(child.send("fail no such bus", patient));
+  ASSERT_TRUE(child.send("fail no such bus", patience));
   const ChildProcess::Reply reply = child.receive(patient).value();
   EXPECT_TRUE(reply.failed);
   EXPECT_EQ(reply.text, "no such bus");
@@ -44,9 +45,9 @@ TEST(ChildProcess, GivesMemoryBackWhenItHasNothingToDo) {
 
 TEST(ChildProcess, ItsEndIsSeenAtOnce) {
   ChildProcess child("obey");
-  ASSERT_TRUE(child.send("die", patient));
+  ASSERT_TRUE(child.send("die", patience));
   EXPECT_THROW(child.receive(patient), ChildStopped);
-  EXPECT_THROW(child.send(std::string(1'000'000, 'x'), patient), ChildStopped);
+  EXPECT_THROW(child.send(std::string(1'000'000, 'x'), patience), ChildStopped);
   while (child.alive()) usleep(1000);
 }
 
@@ -54,7 +55,7 @@ TEST(ChildProcess, AHungProcessHoldsUpNobody) {
   ChildProcess child("obey");
   const pid_t id = std::stoi(ask(child, "pid"));
   kill(id, SIGSTOP);
-  EXPECT_FALSE(child.send(std::string(20'000'000, 'x'), Deadline(0.05)));
+  EXPECT_FALSE(child.send(std::string(20'000'000, 'x'), 0.05));
   EXPECT_FALSE(child.receive(Deadline(0.05)));
 }
 

@@ -55,7 +55,7 @@ TEST_F(ExchangeTest, AConnectionWithoutContentGetsNoAnswer) {
 }
 
 TEST_F(ExchangeTest, ARequestHasALimitedTimeToArrive) {
-  server_.service.receive_seconds = 0.2;
+  server_.service.reception.request_seconds = 0.2;
   Client client(server_.port());
   client.send("<solve>");
   EXPECT_EQ(client.receive(), "");

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -18,9 +17,9 @@ namespace {
 // The program as a user starts it.
 class Halvorstranden : public Program {
  public:
-  explicit Halvorstranden(const std::string& arguments)
-      : Program(std::filesystem::read_symlink("/proc/self/exe").string() + " program " +
-                arguments) {}
+  explicit Halvorstranden(const std::string& arguments, const std::string& preparation = ":")
+      : Program(std::filesystem::read_symlink("/proc/self/exe").string() + " program " + arguments,
+                preparation) {}
 };
 
 TEST(CommandLine, Defaults) {
@@ -60,6 +59,9 @@ TEST(Program, ManagesKeys) {
   EXPECT_TRUE(
       list.line().starts_with("Régie Est                                expire : "
                               "2999-12-31 révoquée  "));
+  Halvorstranden misspelt(keys + " --revoke 'Régie Ouest'");
+  EXPECT_TRUE(misspelt.rest().ends_with("aucune clé pour « Régie Ouest »\n"));
+  EXPECT_EQ(misspelt.end(), 1);
   EXPECT_EQ(Halvorstranden(keys + " --new-key A --expires demain").end(), 1);
   EXPECT_EQ(Halvorstranden("--new-key A").end(), 2);
 }
@@ -111,13 +113,17 @@ TEST(Program, ServesUntilItIsStopped) {
   }
 }
 
+TEST(Program, TakesAsManyDescriptorsAsItMay) {
+  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1", "ulimit -S -n 20");
+  const int port = port_in(program.line());
+  std::vector<Client> silent;
+  for (int k = 0; k < 20; ++k) silent.emplace_back(port);
+  EXPECT_TRUE(ask(port, "<ping/>").starts_with("<status>ok"));
+  program.signal(SIGINT);
+}
+
 TEST(Program, StopsAlthoughItsClientsHoldEveryDescriptor) {
-  rlimit before;
-  getrlimit(RLIMIT_NOFILE, &before);
-  const rlimit few{20, before.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &few);
-  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1");
-  setrlimit(RLIMIT_NOFILE, &before);
+  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1", "ulimit -n 20");
   const int port = port_in(program.line());
   std::vector<Client> clients;
   for (int k = 0; k < 20; ++k) clients.emplace_back(port);
