@@ -30,6 +30,19 @@ void direct(std::vector<LineSection>& sections, Groups& points) {
   }
 }
 
+// Sections that don't say which part they cover, and meet at one end, stand in series as drawn. The
+// first one gives the line its direction.
+void direct_without_spans(std::vector<LineSection>& sections, Groups& points) {
+  constexpr std::pair whole(0.0, 1.0);
+  for (std::size_t k = 1; k < sections.size(); ++k) {
+    const LineSection& previous = sections[k - 1];
+    LineSection& section = sections[k];
+    if (previous.span != whole || section.span != whole) continue;
+    const int meet = shared_end(previous, section, points) * shared_end(section, previous, points);
+    if (meet != 0) section.direction = -meet * previous.direction;
+  }
+}
+
 }  // namespace
 
 OrderedMap<std::string, Line> find_lines(const Network& network, Groups& points) {
@@ -45,6 +58,7 @@ OrderedMap<std::string, Line> find_lines(const Network& network, Groups& points)
     std::ranges::stable_sort(line.sections, {},
                              [](const LineSection& section) { return section.span.first; });
     direct(line.sections, points);
+    direct_without_spans(line.sections, points);
   }
   return lines;
 }

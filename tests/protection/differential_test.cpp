@@ -113,6 +113,13 @@ TEST_F(LineDifferential, SectionsMayBeDrawnEitherWay) {
   EXPECT_NEAR(relay().Idiff.value(), 0, 1e-6);
 }
 
+TEST_F(LineDifferential, SectionsWithoutSpansMayBeDrawnEitherWay) {
+  Dipole& one = element("Impedance", "", {0, 5000, 0}, {{"lineId", "M"}});
+  Dipole& other = element("Impedance", "", {0, -5000, 0}, {{"lineId", "M"}});
+  join({&one.portOut, &other.portOut});
+  EXPECT_NEAR(relay({{"diffLine", "M"}}).Idiff.value(), 0, 1e-6);
+}
+
 TEST_F(LineDifferential, UnknownLineWarnsAndOneSectionNeverTrips) {
   element("Impedance", "", {0, 5000, 0}, {{"lineId", 7.0}});
   EXPECT_EQ(relay({{"diffLine", "7"}}).Idiff, 0.0);
