@@ -97,6 +97,33 @@ TEST(Ami, FindsThieves) {
   EXPECT_TRUE(village.study.network->warnings.empty());
 }
 
+// At each of two stations the consumption of one customer falls. Only the first one steals, and
+// only there energy is missing.
+TEST(Ami, BalanceOfTheStationClearsHonestCustomers) {
+  const Settings settings(Request(Drawing().text()));
+  const int steps = settings.steps();
+  const int after = steps - settings.fraud_step();
+  ami::Population population{.used = {Series(steps, 3), Series(steps, 3)},
+                             .metered_after = {2.3 * after, 3.0 * after}};
+  for (const int station : {0, 1}) {
+    for (const double left : {0.3, 1.0, 1.0}) {
+      population.customers.push_back({.station = station,
+                                      .steals = station == 0 && left < 1,
+                                      .metered_before = 1,
+                                      .metered_after = left,
+                                      .metered = left,
+                                      .used_before = 1});
+    }
+  }
+  const ami::Detection found = ami::detect(population, settings);
+  EXPECT_EQ(found.abnormal, std::vector<bool>({true, false}));
+  EXPECT_EQ(found.by_fall.precision, 50);
+  EXPECT_EQ(found.by_fall_and_balance.precision, 100);
+  EXPECT_EQ(found.by_fall_and_balance.recall, 100);
+  EXPECT_EQ(found.by_inspection.precision, 100);
+  EXPECT_EQ(found.by_inspection.recall, 100);
+}
+
 // When theft starts on the first day there is nothing to compare with, and nobody is accused.
 TEST(Ami, AccusesNobodyWithoutAReference) {
   Village village("");
