@@ -8,6 +8,7 @@
 #include "base/texts.h"
 #include "bridge/drawing/strict.h"
 #include "circuit/equipment.h"
+#include "der/feeder/inverter.h"
 
 namespace {
 
@@ -35,9 +36,13 @@ der::DER var_compensator(const Dipole& dipole) {
           .p_rated = smallest};
 }
 
-double rating(const Dipole& dipole, const std::string& mode, double p_kw) {
+double rating(const Dipole& dipole, const der::InverterControl& control, double p_kw) {
   if (const auto Sn = strict::number_if_set(dipole, "Sn")) return kilo * *Sn;
-  return std::max(mode == "q" ? std::hypot(p_kw, kilo * dipole.Qgen) : 1.1 * p_kw, smallest);
+  if (control.mode == "q") return std::max(std::hypot(p_kw, control.q_kvar), smallest);
+  if (control.mode == "pf" && !(control.pf > 0)) {
+    throw value_error(texts::format("%s : pf doit être positif", {dipole.described()}));
+  }
+  return std::max(der::rating_per_kw(control) * p_kw, smallest);
 }
 
 }  // namespace
@@ -59,19 +64,18 @@ bool is_var_compensator(const Dipole& dipole) {
 
 der::DER der_of(const Dipole& dipole, double highest) {
   if (is_var_compensator(dipole)) return var_compensator(dipole);
-  const std::string mode = equipment::text(dipole, "derControl", "q");
-  const std::string priority = equipment::text(dipole, "priority", "P");
-  equipment::warn_unknown(dipole, "derControl", mode, inverter_modes);
-  equipment::warn_unknown(dipole, "priority", priority, {"P", "Q"});
+  const der::InverterControl control = {.mode = equipment::text(dipole, "derControl", "q"),
+                                        .pf = strict::number(dipole, "pf", 1),
+                                        .absorb = strict::truth(dipole, "pfAbsorb", true),
+                                        .q_kvar = kilo * dipole.Qgen,
+                                        .priority = equipment::text(dipole, "priority", "P")};
+  equipment::warn_unknown(dipole, "derControl", control.mode, inverter_modes);
+  equipment::warn_unknown(dipole, "priority", control.priority, {"P", "Q"});
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
-  return {.s_kva = rating(dipole, mode, highest_kw),
+  return {.s_kva = rating(dipole, control, highest_kw),
           .p_kw = kilo * dipole.Pgen,
           .kind = equipment::text(dipole, "derType", "generic"),
-          .control = {.mode = mode,
-                      .pf = strict::number(dipole, "pf", 1),
-                      .absorb = strict::truth(dipole, "pfAbsorb", true),
-                      .q_kvar = kilo * dipole.Qgen,
-                      .priority = priority},
+          .control = control,
           .name = equipment::label(dipole, "G"),
           .p_rated = std::max(highest_kw, smallest)};
 }

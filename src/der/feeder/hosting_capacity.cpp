@@ -12,14 +12,6 @@ namespace {
 
 constexpr double smallest = 0.001;  // kVA, of a unit without power
 
-// Apparent for active power of the unit, so that it has reactive power to control the voltage with.
-double rating_per_kw(const InverterControl& control) {
-  if (control.mode != "pf") return 1.1;
-  if (!(control.pf > 0))
-    throw value_error("facteur de puissance : une valeur positive est attendue");
-  return 1 / std::min(control.pf, 1.0);
-}
-
 /// Tries powers of one inverter on a feeder that is made ready once.
 class Trial {
  public:
@@ -90,6 +82,9 @@ double total_load(const Feeder& feeder) {
 double hosting_capacity(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options) {
   constexpr double cap = 1e7;  // kW
+  if (options.control.mode == "pf" && !(options.control.pf > 0)) {
+    throw value_error("facteur de puissance : une valeur positive est attendue");
+  }
   if (!(options.tol_kw > 0) || options.p_hi.value_or(0) < 0) {
     throw value_error("tol_kw et p_hi doivent être positifs");
   }
