@@ -83,10 +83,14 @@ void Evaluator::set_tap(int tap) {
   sweep_.set_kv1(oltc.transformer, oltc.faces_load ? kv1 / change : kv1 * change);
 }
 
+double Evaluator::objective(const LoadFlowResult& result) const {
+  return params_.cvr ? result.S_source.real() : result.losses().real();
+}
+
 double Evaluator::cost(const LoadFlowResult& result) const {
   constexpr double weight = 50;  // of 1 pu outside the band, in the power of all loads
-  const double objective = params_.cvr ? result.S_source.real() : result.losses().real();
-  return objective + weight * std::max(1.0, std::abs(result.S_load.real())) * violation(result);
+  return objective(result) +
+         weight * std::max(1.0, std::abs(result.S_load.real())) * violation(result);
 }
 
 // Per unit. The buses ahead of the tap changer and those behind it count apart, so that a voltage

@@ -32,7 +32,9 @@ class Evaluator {
   /// Throws a LoadFlowError when the load flow does not converge.
   LoadFlowResult run(const Setting& setting);
 
-  /// The objective, kW, with a charge for voltages outside their band.
+  /// What is made small, kW: the losses, or the power drawn at the source.
+  double objective(const LoadFlowResult& result) const;
+  /// The same with a charge for voltages outside their band.
   double cost(const LoadFlowResult& result) const;
 
   int n_eval() const { return n_eval_; }

@@ -17,7 +17,7 @@ Search::Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVV
       best_(former),
       result_(evaluator.run(former)),
       value_(evaluator.cost(result_)),
-      charge_(params.op_penalty * std::abs(value_)) {
+      charge_(params.op_penalty * std::abs(evaluator.objective(result_))) {
   for (int pass = 0; pass < params.passes; ++pass) {
     const double before = value_;
     move_tap();

@@ -9,7 +9,8 @@ namespace der::ivvc {
 /// Looks for the cheapest setting of a step, one control after the other, until none helps.
 class Search {
  public:
-  /// Begins with the setting of the step before; each operation away from it costs something.
+  /// Begins with the setting of the step before. Each operation away from it costs a share of the
+  /// objective there, however far the voltages are outside their band.
   /// `q_max` is the reactive power, kvar, that each unit has to offer; empty when they decide
   /// themselves.
   Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVVCParams& params,

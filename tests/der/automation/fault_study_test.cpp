@@ -190,6 +190,17 @@ TEST(FaultStudy, GeneratorsThatTrippedDoNotHelp) {
   EXPECT_EQ(back.interruption(back.fault_at("D"), "E").first, 4800);
 }
 
+// The generator at F would feed 2 MW through the line to H, which raises the voltage by a fifth.
+TEST(FaultStudy, NoStepRaisesAVoltageAboveTheLimit) {
+  GridDrawing drawing = two_feeders();
+  drawing.edge("HG").z = 40;
+  drawing.grid.units = {{drawing.node("F"), {.s_kva = 2700, .p_kw = 2700}}};
+  for (const auto& [vmax, minutes] : {std::pair{1.08, 240}, {1.3, 80}}) {
+    Played feeders(drawing, {.limits = {.vmax = vmax}, .reconnect_der = true});
+    EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60) << vmax;
+  }
+}
+
 TEST(FaultStudy, SuppliesWhatTheNeighbourCanCarry) {
   GridDrawing drawing = two_feeders();
   drawing.edge("HG").ampacity = 25;  // 866 kW: F fits beside H, D does not

@@ -80,6 +80,23 @@ TEST(VoltVarControl, GoesAsFarAsItTakes) {
   EXPECT_EQ(result.strategies[2].tap[0], 8);
 }
 
+// What a move costs has nothing to do with how far outside the band the voltage starts.
+TEST(VoltVarControl, SavesLossesAlsoWhenItStartsOutsideTheBand) {
+  Feeder feeder = long_line();
+  feeder.v_source_pu = 0.93;
+  const std::vector<CapBank> bank = {{"C", "B", 300, 4}};
+  const Series least = run_ivvc(feeder, {1}, {}, bank, {.op_penalty = 0}).strategies[2].p_loss;
+  EXPECT_NEAR(run_ivvc(feeder, {1}, {}, bank).strategies[2].p_loss[0], least[0], 0.1);
+}
+
+TEST(VoltVarControl, AFullInverterHasNoReactivePower) {
+  Feeder feeder = long_line();
+  feeder.add_der({.bus = "B", .s_kva = 500, .p_kw = 500});
+  const IVVCResult result = run_ivvc(feeder, {1}, {}, {});
+  EXPECT_EQ(result.strategies[3].p_der[0], Series{500});
+  EXPECT_EQ(result.strategies[3].q_der[0], Series{0});
+}
+
 TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
   Feeder feeder = long_line();
   const IVVCResult result = run_ivvc(feeder, {0.3}, {}, {}, {.cvr = true, .zip_ = {1, 0, 0}});
