@@ -12,23 +12,29 @@ using der::ivvc::CapBank;
 
 constexpr double kilo = 1000;
 
+// One that regulates by itself counts before others, then the one that was drawn first.
+bool counts_before(const tapchanger::TapChanger& a, const tapchanger::TapChanger& b) {
+  return a.automatic != b.automatic ? a.automatic : a.d->number < b.d->number;
+}
+
 void find_tap_changer(const Topology& topology, DrawnControls& controls) {
   std::size_t transformers = 0;  // the feeder has one for each element with a ratio
   for (const SeriesElement& element : topology.series) {
     const Branch* branch = topology.series_tap(element);
     if (!branch) continue;
     const std::size_t transformer = transformers++;
-    Dipole* dipole = Topology::changer(*branch);
-    if (!dipole || equipment::text(*dipole, "tapMode", "fixed").empty()) continue;
-    const tapchanger::TapChanger changer(*dipole);
-    if (controls.changer && (controls.changer->automatic || !changer.automatic)) continue;
-    const auto link = std::ranges::find(branch->chain, dipole, &Branch::Link::dipole);
     const bool fed_from_start = topology.feeder_transformer(element).upstream == branch->nodeIn;
-    controls.changer = changer;
-    controls.oltc = {.transformer = transformer,
-                     .pos0 = changer.pos,
-                     .pct = changer.pct,
-                     .faces_load = (link->sense > 0) != fed_from_start};
+    for (const auto& [dipole, sense] : branch->chain) {
+      if (!tapchanger::is_changer(*dipole)) continue;
+      if (equipment::text(*dipole, "tapMode", "fixed").empty()) continue;
+      const tapchanger::TapChanger changer(*dipole);
+      if (controls.changer && !counts_before(changer, *controls.changer)) continue;
+      controls.changer = changer;
+      controls.oltc = {.transformer = transformer,
+                       .pos0 = changer.pos,
+                       .pct = changer.pct,
+                       .faces_load = (sense > 0) != fed_from_start};
+    }
   }
 }
 

@@ -38,6 +38,22 @@ TEST(DrawnControls, TheTapChangerThatRegulatesIsMoved) {
   }
 }
 
+// The first of two that regulate stands between lines, where the search for branches meets it last.
+TEST(DrawnControls, OfSeveralTapChangersTheFirstDrawnOneIsMoved) {
+  const std::string regulates = ohms + element("tapMode", "voltage");
+  for (const char* end : {"3", "b"}) {  // of the second, behind another bus or in the same row
+    Drawing drawing;
+    drawing.add("Impedance", regulates + element("tapPos", "3"), "b", "c");
+    drawing.add("Impedance", regulates + element("tapPos", "1"), "2", end);
+    drawing.add("Impedance", ohms, "c", "1");
+    if (*end == '3') drawing.add("Impedance", ohms, "b", "2");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    for (const char* bus : {"2", "3"}) drawing.add("PQbus", element("Pload", "1"), bus, "N");
+    Drawn drawn(drawing);
+    EXPECT_EQ(find_controls(Topology(drawn.network), {1, 1}).oltc->pos0, 3) << end;
+  }
+}
+
 TEST(DrawnControls, ABankIsWhatItsDataSay) {
   struct Case {
     const char* data;
