@@ -95,6 +95,17 @@ std::optional<Point> find_point(const Topology& topology, const DrawnGrid& drawn
   return on_section(drawn, [&](auto* d) { return element_name(*d).starts_with(reference + " "); });
 }
 
+std::optional<Point> find_joint(const DrawnGrid& drawn, const std::string& port) {
+  for (const std::string& id : readings(port)) {
+    for (const auto& [ports, node] : drawn.joints) {
+      if (std::to_string(ports[0]->Id) != id && std::to_string(ports[1]->Id) != id) continue;
+      return Point{node, texts::format("point entre %s et %s", {element_name(ports[0]->owner()),
+                                                                element_name(ports[1]->owner())})};
+    }
+  }
+  return std::nullopt;
+}
+
 Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Request& request) {
   const std::string reference = strict::text(request, "flisr-fault");
   if (!reference.empty()) {
@@ -104,6 +115,7 @@ Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Reques
   }
   const std::string port = strict::text(request, "fault-port-Id");
   if (port.empty()) throw BridgeError("point de défaut non indiqué (<flisr-fault>)");
+  if (auto joint = find_joint(drawn, port)) return *joint;
   return at_node(topology, topology.find_node(port, true));
 }
 

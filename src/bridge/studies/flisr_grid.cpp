@@ -160,8 +160,13 @@ void GridBuilder::add_branch(const Branch& branch) {
     return add_inner_node(branch.nodeIn, end, voltage);
   };
   int node = branch.nodeIn;
+  const Port* passed = nullptr;  // the terminal behind which the chain goes on
   Section section;
   for (const Branch::Link& link : branch.chain) {
+    const Port* ends[] = {&link.dipole->portIn, &link.dipole->portOut};
+    if (link.sense < 0) std::swap(ends[0], ends[1]);
+    if (passed) result_.joints.push_back({{passed, ends[0]}, node});
+    passed = ends[1];
     if (!is_switch(*link.dipole)) {
       append(section, link, rate_km_);
       continue;

@@ -140,6 +140,30 @@ TEST(Flisr, FindsTheFaultByItsWholeName) {
   }
 }
 
+// Between a breaker and its line, on the busbar, and between two switches in a row.
+TEST(Flisr, FindsTheFaultByAPort) {
+  struct Case {
+    const char *point, *fault, *zone;
+  };
+  for (const Case& c :
+       {Case{"a", "point entre D et L", "{L}"}, Case{"b", "point entre L et S1", "{L}"},
+        Case{"c", "point entre S1 et S2", "{}"}, Case{"2", "noeud PQbus6", "{PQbus6}"}}) {
+    Drawing drawing;
+    drawing.header("flisr-annual", "non").header("flisr-automation", "non");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Switch", named("D", element("swKind", "breaker")), "1", "a");
+    drawing.add("Impedance", line("L"), "b", "a");
+    drawing.add("Switch", named("S1"), "b", "c");
+    drawing.add("Switch", named("S2"), "c", "2");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    drawing.header("fault-port-Id", std::to_string(drawing.port_on(c.point)));
+    Drawn drawn(drawing);
+    const std::string answer = solve_flisr(drawn.network, drawn.request);
+    EXPECT_EQ(between(answer, "<fault>", "</fault>"), c.fault);
+    EXPECT_EQ(between(answer, "<fault-zone>", "</fault-zone>"), c.zone);
+  }
+}
+
 TEST(Flisr, SaysWhyItCannotStart) {
   struct Case {
     const char* header;
