@@ -49,6 +49,9 @@ inline int bus_of(int node) { return node - 1; }
 /// the request it reads `dyn-sbase`. Throws a BridgeError for a network that cannot be simulated.
 RMSCase build_rms(Network& network, const Request& request);
 
+/// Warns of each device that an initialised simulation starts beyond its limits.
+void warn_of_limits(const der::rms::RMSSimulator& simulator, Network& network);
+
 /// Puts the curves of a simulation on the dipoles: the voltage of each bus, and what each device
 /// did.
 void write_curves(const RMSCase& rms, const der::rms::Recording& recording);

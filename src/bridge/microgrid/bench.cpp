@@ -68,6 +68,7 @@ Bench::Bench(Network& network, const Request& request)
   // Initialising finds the references of the devices, which the simulators of the tests find again.
   der::rms::RMSSimulator before = simulator();
   before.initialize();
+  warn_of_limits(before, network);
   const RLine& line = rms.sim.net.lines[pcc];
   p_pcc = power_into(line, island[line.j], before.V0());
   const Devices& devices = rms.sim.devices;

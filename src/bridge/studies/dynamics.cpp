@@ -116,6 +116,8 @@ std::string solve_dynamics(Network& network, const Request& request) {
   options.events.insert(options.events.end(), taps.events.begin(), taps.events.end());
   add_motor_starts(rms.sim.devices, options.events);
 
+  rms.sim.initialize();
+  warn_of_limits(rms.sim, network);
   const Recording recording = rms.sim.run(options);
   const std::string section = section_of(rms, recording, first_time(options.events));
   write_curves(rms, recording);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <string_view>
 
 #include "base/complex.h"
@@ -47,6 +48,22 @@ struct Scale {
 inline std::array<double, 3> delivered(const Terminal& at, double sr) {
   const Complex S = times(at.V, std::conj(at.I)) / sr;
   return {S.real(), S.imag(), std::sqrt(std::norm(at.I)) / sr};
+}
+
+/// What a device would need at its operating point though a limit forbids it, per unit of its
+/// rating. A simulation from there settles elsewhere.
+struct Excess {
+  std::string_view what;
+  double value;
+  double limit;
+};
+
+/// Absent for a value within its limits, or as near as a load flow comes.
+inline std::optional<Excess> beyond(std::string_view what, double value, double low, double high) {
+  constexpr double tolerance = 1e-6;
+  if (value > high + tolerance) return Excess{what, value, high};
+  if (value < low - tolerance) return Excess{what, value, low};
+  return std::nullopt;
 }
 
 /// The value itself when it is no number; the upper limit when the limits cross.

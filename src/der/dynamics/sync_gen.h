@@ -56,6 +56,9 @@ struct SyncGen {
   State deriv(const State& x, const Terminal& at, double t) const;
   std::array<double, 8> outputs(const State& x, const Terminal& at, double t) const;
 
+  /// At the operating point that `init` has found.
+  std::optional<Excess> excess(double vm) const;
+
   /// Corrects the state after a step, which a fast exciter carries far beyond its limits.
   void end_step(State& x, double) const { x = within_limits(x); }
 

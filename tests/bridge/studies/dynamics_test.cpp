@@ -120,6 +120,39 @@ TEST(DrawnDynamics, RefusesRunsWithoutAnEnd) {
   }
 }
 
+TEST(DrawnDynamics, NamesWhatStartsBeyondItsLimits) {
+  struct Case {
+    std::string generator;
+    const char* excess;  // in the warning; empty for none
+  };
+  const std::string battery = element("derType", "bess") + element("V", "10");
+  const std::string exciter = element("Ka", "200") + element("Td0p", "5");
+  const Case cases[] = {
+      {battery + element("Pgen", "2") + element("Sn", "2") + element("Emax", "1"), "puissance"},
+      {battery + element("Pgen", "1") + element("Sn", "2") + element("Emax", "4"), ""},
+      {battery, "courant"},  // without a rating
+      {element("V", "10.5") + element("Sn", "2") + exciter, "tension d'excitation"},
+      {element("V", "10") + element("Sn", "6") + exciter, ""},
+      {element("derType", "pv") + element("Pgen", "2") + element("Sn", "1.5"), "puissance"},
+  };
+  for (const auto& [generator, excess] : cases) {
+    Drawing drawing;
+    drawing.header("t-end", "0.1");
+    drawing.add("SlackBus", element("V", "10"), "1", "N");
+    drawing.add("Impedance", element("R_X", "[0.1, 0.4]"), "1", "2");
+    drawing.add("PQbus", element("Pload", "2"), "2", "N");
+    drawing.add("PVbus", element("name", "X") + generator, "2", "N");
+    Drawn drawn(drawing, 10);
+    solve_dynamics(drawn.network, drawn.request);
+    const std::vector<std::string>& warnings = drawn.network.warnings;
+    ASSERT_EQ(warnings.size(), *excess ? 1u : 0u) << generator;
+    if (!*excess) continue;
+    const std::string start =
+        "X : commence au-delà de ses limites (" + std::string(excess) + " de ";
+    EXPECT_TRUE(warnings[0].starts_with(start)) << warnings[0];
+  }
+}
+
 // Without enough voltage a motor never reaches its speed.
 TEST(DrawnDynamics, WarnsOfAStalledMotor) {
   Drawing drawing;
