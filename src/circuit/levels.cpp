@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/groups.h"
 #include "circuit/network.h"
 #include "nodal/no_load.h"
 
@@ -10,6 +11,27 @@ double level_ratio(const Dipole& dipole) {
   const double own = std::abs(dipole_ratio(dipole)) / dipole.tap;
   return same_level(own) ? 1 : own;
 }
+
+namespace {
+
+// A slack may hold 64.5 kV where 63 kV are nominal, and so may all behind it. Of what is joined,
+// the level nearest to the base is the base, and the ratios say what the others are.
+void settle(std::vector<double>& levels, const std::vector<Joint>& joints, double base) {
+  Groups parts(static_cast<int>(levels.size()));
+  for (const Joint& joint : joints) parts.join(joint.a, joint.b);
+  const auto distance = [base](double level) { return std::abs(std::log(level / base)); };
+  std::vector<double> nearest(levels.size(), INF);  // by part
+  for (std::size_t k = 0; k < levels.size(); ++k) {
+    double& found = nearest[parts.of(static_cast<int>(k))];
+    if (distance(levels[k]) < distance(found)) found = levels[k];
+  }
+  for (std::size_t k = 0; k < levels.size(); ++k) {
+    const double found = nearest[parts.of(static_cast<int>(k))];
+    if (same_level(found / base)) levels[k] *= base / found;
+  }
+}
+
+}  // namespace
 
 void Network::setKnownLevel(const Port& port, double voltage) {
   known_level_ = {&port, voltage};
@@ -56,11 +78,12 @@ std::vector<double> Network::find_levels() const {
   for (const int junction : node_junctions_) {
     if (junction != neutral) add_source(junction, Ubase);
   }
+  const int size = static_cast<int>(junctions_.size());
   std::vector<double> levels;
-  for (const Complex level :
-       no_load_voltages(static_cast<int>(junctions_.size()), joints, sources)) {
+  for (const Complex level : no_load_voltages(size, joints, sources)) {
     levels.push_back(level == 0.0 ? Ubase : std::abs(level));
   }
+  settle(levels, joints, Ubase);
   return levels;
 }
 

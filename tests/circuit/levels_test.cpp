@@ -36,8 +36,8 @@ struct ThreeLevels : testing::Test {
 
 TEST_F(ThreeLevels, FollowFromTheSlackAndTheRatios) {
   EXPECT_EQ(slack.Un(), 63);  // 64 kV belongs to that level
-  EXPECT_EQ(busbar.Un(), 20);
-  EXPECT_EQ(consumer.Un(), 0.4);
+  EXPECT_NEAR(busbar.Un(), 20, 1e-9);
+  EXPECT_NEAR(consumer.Un(), 0.4, 1e-9);
   EXPECT_NEAR(apart.Un(), 20, 1e-3);  // an open switch joins no two levels
 }
 
@@ -50,10 +50,12 @@ TEST_F(ThreeLevels, TapsMakeNone) {
 }
 
 TEST_F(ThreeLevels, FollowFromAnotherKnownVoltage) {
-  network.setKnownLevel(busbar.portIn, 21);
-  EXPECT_NEAR(slack.Un(), 63, 1e-12);  // 66.15 kV
-  EXPECT_EQ(busbar.Un(), 21);
-  EXPECT_EQ(consumer.Un(), 0.42);
+  network.Ubase = 0.4;
+  network.setKnownLevel(consumer.portIn, 0.41);
+  slack.V = 10;  // what a drawing for another calculation may hold
+  EXPECT_NEAR(slack.Un(), 63, 1e-9);
+  EXPECT_NEAR(busbar.Un(), 20, 1e-9);
+  EXPECT_EQ(consumer.Un(), 0.4);
 }
 
 TEST_F(ThreeLevels, UnlikeRatiosSideBySideGiveOneLevelInAnyOrder) {
@@ -62,8 +64,8 @@ TEST_F(ThreeLevels, UnlikeRatiosSideBySideGiveOneLevelInAnyOrder) {
   std::swap(first.extra["tapRatio"], second.extra["tapRatio"]);
   network.findNodes();
   EXPECT_NEAR(busbar.Un(), level, 1e-9);
-  EXPECT_GT(level, 20);
-  EXPECT_LT(level, 21);
+  EXPECT_GT(level, 63 / 3.15);
+  EXPECT_LT(level, 63 / 3.0);
 }
 
 }  // namespace
