@@ -23,7 +23,7 @@ void settle(std::vector<double>& levels, const std::vector<Joint>& joints, doubl
   std::vector<double> nearest(levels.size(), INF);  // by part
   for (std::size_t k = 0; k < levels.size(); ++k) {
     double& found = nearest[parts.of(static_cast<int>(k))];
-    if (distance(levels[k]) < distance(found)) found = levels[k];
+    if (levels[k] > 0 && distance(levels[k]) < distance(found)) found = levels[k];
   }
   for (std::size_t k = 0; k < levels.size(); ++k) {
     const double found = nearest[parts.of(static_cast<int>(k))];
@@ -38,11 +38,20 @@ void Network::setKnownLevel(const Port& port, double voltage) {
   levels_.reset();
 }
 
-double Network::Un(int node) const {
+const std::vector<double>& Network::levels() const {
   if (!levels_) levels_ = find_levels();
-  if (levels_->empty()) return Ubase;
-  const double level = (*levels_)[node_junctions_[node]];
-  return same_level(level / Ubase) ? Ubase : level;
+  return *levels_;
+}
+
+double Network::Un(int node) const {
+  if (levels().empty()) return Ubase;
+  const double level = levels()[node_junctions_[node]];
+  return level == 0 || same_level(level / Ubase) ? Ubase : level;
+}
+
+bool Network::isBaseALevel() const {
+  const auto is_base = [this](double level) { return same_level(level / Ubase); };
+  return levels().empty() || std::ranges::any_of(levels(), is_base);
 }
 
 // Levels are those of a network in which the ratios between them are all there is. An open element
@@ -55,7 +64,8 @@ std::vector<double> Network::find_levels() const {
   if (known_level_) add_source(known_level_->first->junction_, known_level_->second);
   for (const Kind kind : {Kind::SlackBus, Kind::PVbus}) {
     for (const auto& [dipole, node] : busDipoles) {
-      if (dipole->kind() == kind && dipole->V > 0) add_source(node_junctions_[node], dipole->V);
+      if (dipole->kind() == kind && dipole->V > 0 && std::isfinite(dipole->V))
+        add_source(node_junctions_[node], dipole->V);
     }
   }
   const auto differs = [this](const Held& source) { return source.voltage != Ubase; };
@@ -81,7 +91,7 @@ std::vector<double> Network::find_levels() const {
   const int size = static_cast<int>(junctions_.size());
   std::vector<double> levels;
   for (const Complex level : no_load_voltages(size, joints, sources)) {
-    levels.push_back(level == 0.0 ? Ubase : std::abs(level));
+    levels.push_back(std::abs(level));
   }
   settle(levels, joints, Ubase);
   return levels;

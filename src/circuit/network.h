@@ -113,6 +113,8 @@ class Network {
   /// else this level. It follows from the voltage of the slack, or of the generators of a part that
   /// no slack feeds. Equipment is rated at it.
   double Un(int node) const;
+  /// Whether any point is on the level of `Ubase`.
+  bool isBaseALevel() const;
   /// Lets the levels follow from the voltage at this terminal, kV, whatever generators have.
   void setKnownLevel(const Port& port, double voltage);
   /// Voltages of all nodes without load, given that of one node, whose unit they have; 0 where
@@ -178,6 +180,7 @@ class Network {
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   std::vector<Equivalent> equivalents() const;
+  const std::vector<double>& levels() const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 
@@ -191,7 +194,8 @@ class Network {
   std::vector<Branch::Link> chains_;  ///< those of all branches, one after the other
   std::vector<Dipole*> isolated_;     ///< the dipoles that no branch holds
   std::optional<std::pair<const Port*, double>> known_level_;
-  /// By junction, kV; found when it is first asked for, and empty where all is on one level.
+  /// By junction, kV; 0 where nothing stands but the neutral. They are found when one is first
+  /// asked for, and empty where all is on the level of `Ubase`.
   mutable std::optional<std::vector<double>> levels_;
 };
 

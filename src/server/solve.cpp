@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "base/error.h"
+#include "base/numbers.h"
 #include "base/ordered_map.h"
 #include "base/texts.h"
 #include "bridge/metering/ami.h"
@@ -139,6 +140,21 @@ void build_network(Network& network, const Request& request, const Calculation& 
   setNetworkFrequency(network, calculation.frequency, request.header("grid-frequency"));
 }
 
+// A grid-voltage that is missing or in kV passes unseen otherwise: the slack's voltage, at 1.04 per
+// unit of the grid's, then counts as the nominal one.
+void check_base_voltage(Network& network) {
+  const auto& buses = network.busDipoles;
+  if (buses.empty() || network.isBaseALevel()) return;
+  const auto slack =
+      std::ranges::find(buses, Kind::SlackBus, [](const auto& bus) { return bus.first->kind(); });
+  const Dipole& known = *(slack == buses.end() ? buses.front() : *slack).first;
+  network.warnings.push_back(texts::format(
+      "aucun noeud n'est à la tension du réseau (<grid-voltage>, en V : %s) : %s kV pris pour "
+      "tension nominale de %s",
+      {numbers::shortest(1000 * network.Ubase), numbers::significant(known.Un(), 4),
+       known.described()}));
+}
+
 void add_remarks(Network& network, const Remarks& remarks) {
   std::vector<std::string> compensators, banks;
   for (Dipole* dipole : network.networkComponents) {
@@ -172,6 +188,8 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
   if (!calculation.run) {
     throw refusal(texts::format("calcul \"%s\" non implémenté", {network.problemType}));
   }
+  const bool is_fault = calculation.run == run_short_circuit;  // which knows its own voltage
+  if (calculation.frequency == Frequency::of_grid && !is_fault) check_base_voltage(network);
   add_remarks(network, calculation.remarks);
   return calculation.run(network, request);
 }

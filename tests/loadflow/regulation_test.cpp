@@ -56,6 +56,64 @@ TEST(Regulation, TheSameAgain) {
   }
 }
 
+/// A busbar of 10 kV with a load, and of two sections that a closed switch joins. A transformer
+/// from 30 kV feeds each; behind a third one stands equipment of every kind at 400 V.
+struct Substation : Grid {
+  explicit Substation(bool referred) : kv{referred ? 10.0 : 30.0, 10, referred ? 10.0 : 0.4} {
+    on(1, kinds::SlackBus(*this, {.V = 1.03 * kv[0]}));
+    for (const int section : {2, 3}) {
+      transformer(1, section, {0, 0.2}, 1).extra["tapPos"] = section == 2 ? 0 : -4;
+      on(section, kinds::PQbus(*this, {.Pload = 4, .Qload = 1}));
+    }
+    line(2, 3, 1e-4);
+    transformer(2, 4, {0, 1}, 2).extra["tapMode"] = "auto";
+    on(4, kinds::PQbus(*this, {.Pload = 1.5, .Qload = 1}));
+    equipment(kinds::PQbus(*this), {{"derType", "motor"}, {"imSn", 1}});
+    equipment(kinds::PQbus(*this), {{"derType", "capbank"}, {"capQstep", 0.5}, {"capStep0", 1}});
+    equipment(kinds::PVbus(*this), {{"derType", "svc"}, {"statQmax", 0.5}});
+    on(5, kinds::PVbus(*this, {.Pgen = 1})).extra = {{"qlimMode", "curve"}, {"Sn", 1.5}};
+    transformer(2, 5, {0, 1}, 2);
+    regulate();
+  }
+
+  // Its ohms are given at 10 kV.
+  Dipole& transformer(int from, int to, Complex Z, int level) {
+    const double square = kv[level] * kv[level] / 100;
+    return line(from, to, Z * square, 0, kv[level - 1] / kv[level]);
+  }
+
+  void equipment(Dipole& dipole, OrderedMap<std::string, Value> data) {
+    on(4, dipole).extra = std::move(data);
+  }
+
+  double kv[3];
+};
+
+TEST(Regulation, EquipmentIsRatedAtItsLevel) {
+  const Substation referred(true), drawn(false);
+  ASSERT_TRUE(referred.converged.value());
+  ASSERT_TRUE(drawn.converged.value());
+  for (std::size_t k = 0; k < drawn.networkComponents.size(); ++k) {
+    const Dipole& dipole = *drawn.networkComponents[k];
+    const Dipole& same = *referred.networkComponents[k];
+    for (const auto& [name, value] : same.out_tags) {
+      EXPECT_NEAR(tag(dipole, name), value.number().value(), 1e-6) << k << " " << name;
+    }
+    if (!dipole.isBus()) continue;
+    EXPECT_NEAR(dipole.solved->V / dipole.Un(), same.solved->V / 10, 1e-8) << k;
+    EXPECT_NEAR(dipole.solved->Qgen, same.solved->Qgen, 1e-5) << k;
+  }
+}
+
+// The transformers stand 5 % apart, and share that difference without any load.
+TEST(Regulation, TransformersOnUnlikeTapsFeedOneBusbar) {
+  const Substation substation(true);
+  const Dipole& load = *substation.networkComponents[4];
+  EXPECT_EQ(load.kind(), Kind::PQbus);
+  EXPECT_GT(load.solved->V, 10.3);
+  EXPECT_LT(load.solved->V, 10.6);
+}
+
 // With both terminals on the neutral nothing regulates anything.
 TEST(Regulation, EquipmentWithoutANode) {
   const std::pair<const char*, OrderedMap<std::string, Value>> equipment[] = {
