@@ -90,6 +90,24 @@ TEST(RMSCase, FollowsTheVoltageLevels) {
   }
 }
 
+// Its transformer stands at the end that is drawn first, and its impedance behind that.
+TEST(RMSCase, TapChangersStandAtTheirFirstEnd) {
+  const std::string changer = data({{"R_X", "[0, 4]"}, {"tapMode", "fixed"}, {"tapPos", "4"}});
+  for (const bool turned : {false, true}) {
+    Drawing drawing;
+    drawing.header("dyn-sbase", "10");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Impedance", changer, turned ? "2" : "1", turned ? "1" : "2");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    Drawn drawn(drawing);
+    const RMSCase rms = build_rms(drawn.network, drawn.request);
+    const RLine& line = rms.sim.net.lines.at(0);
+    EXPECT_EQ(line.i, turned ? 1 : 0);
+    EXPECT_NEAR(std::abs(line.tap - 1.05), 0, 1e-12);
+    EXPECT_NEAR(line.x, 0.1, 1e-12);  // 4 ohm of 40
+  }
+}
+
 TEST(RMSCase, ChoosesTheModelByWhatIsDrawn) {
   const auto kind = [](const std::string& elements) -> std::string {
     const Simulated one("", "PVbus", element("Pgen", "2") + elements);
@@ -128,6 +146,9 @@ TEST(RMSCase, TakesTheDataOfTheDevices) {
   EXPECT_DOUBLE_EQ(inverter.battery->data().capacity_kwh, 3000);
   EXPECT_DOUBLE_EQ(inverter.battery->data().p_max_kw, 2000);
   EXPECT_DOUBLE_EQ(inverter.battery->data().soc, 0.7);
+
+  Simulated sun("", "PVbus", data({{"derType", "pv"}, {"Pgen", "1"}, {"fwDeadband", "0.1"}}));
+  EXPECT_DOUBLE_EQ(sun.device<GridFollowing>(1).db, 0.002);  // 0.1 Hz of 50
 
   Simulated pump("", "PQbus",
                  data({{"derType", "motor"}, {"imSn", "1"}, {"imLoad", "0.7"}, {"imStart", ""}}));

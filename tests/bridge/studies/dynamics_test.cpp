@@ -57,6 +57,8 @@ TEST(DrawnDynamics, StartWithAGeneratorBehindAClosedSwitch) {
   EXPECT_NEAR(series(drawn.dipole(1), "Pt").front(), -2, 1e-4);
   EXPECT_NEAR(series(drawn.dipole(1), "Qt").front(), 0, 0.2);
   EXPECT_NEAR(series(drawn.dipole(3), "Pt").back(), 3, 1e-4);
+  // 0.8 of its rating behind 0.25 pu: arctan 0.2
+  EXPECT_NEAR(series(drawn.dipole(3), "deltaT").front(), 11.3, 0.2);
 }
 
 // Transformers on unlike taps feed busbar sections that a coupler joins, where two generators ask

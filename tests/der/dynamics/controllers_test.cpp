@@ -124,6 +124,22 @@ TEST(Synchronizer, WaitsForTheFrequency) {
   EXPECT_NEAR(joined.events.back().t, 2.051, 1e-9) << last_word(joined);
 }
 
+// Each of the three differences alone keeps the coupling open.
+TEST(Synchronizer, WaitsForEveryDifference) {
+  struct Case {
+    SyncLimits limits;
+    bool joins;
+  };
+  for (const auto& [limits, joins] : {Case{{.df = 0.3, .dv = 100, .dphi = 180}, true},
+                                      {{.df = 0.1, .dv = 100, .dphi = 180}, false},
+                                      {{.df = 0.3, .dv = 0.1, .dphi = 180}, false},
+                                      {{.df = 0.3, .dv = 100, .dphi = 0.001}, false}}) {
+    const Recording recording =
+        Island().run({.line = 0, .t = 2, .active = false, .limits = limits, .timeout = 1}, 3.5);
+    EXPECT_EQ(recording.reconnections.size(), joins ? 1u : 0u) << last_word(recording);
+  }
+}
+
 TEST(Synchronizer, LimitsFollowTheRatingOfTheIsland) {
   for (const auto& [s_kva, df, dv, dphi] : {std::tuple{0.0, 0.3, 10.0, 20.0},
                                             {500, 0.3, 10, 20},

@@ -51,6 +51,16 @@ TEST(EmtInverter, SteadyStateIsThatOfThePhasors) {
   }
 }
 
+// The converter takes each voltage later than it was computed for: hardly any current flows from
+// the start when the control turns it on by that time, else 5 % of the rated one.
+TEST(EmtInverter, ModulationMakesUpForItsDelay) {
+  const EMTInverter inverter{.t_init = 0};
+  const EmtRecord record = inverter.run({.t_end = 0.002, .p_ref = 0.0});
+  for (std::size_t k = 0; k < record.t.size(); ++k) {
+    EXPECT_LT(std::hypot(record.id[k], record.iq[k]), 0.02 * inverter.ipk()) << record.t[k];
+  }
+}
+
 TEST(EmtInverter, PhasesFollowEachOther) {
   const EMTInverter inverter{.ts = 1.0 / 15000};  // 300 samples in a period
   const EmtRecord record = inverter.run({.t_end = 0.04, .p_ref = 50000.0});
