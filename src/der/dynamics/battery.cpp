@@ -26,6 +26,7 @@ void require_ascending(const std::vector<OcvPoint>& ocv) {
 
 int cells_in_series(const BatteryData& data) {
   if (data.n_series > 0) return data.n_series;
+  if (std::isnan(data.v_dc_nom)) throw value_error("batterie : v_dc_nom n'est pas un nombre");
   return static_cast<int>(std::clamp(std::nearbyint(data.v_dc_nom / nominal_cell_v), 1.0, 1e9));
 }
 

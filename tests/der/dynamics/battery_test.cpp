@@ -114,6 +114,7 @@ TEST(Battery, RefusesACircuitWithoutSize) {
   EXPECT_EQ(class_name({.capacity_kwh = 0}), "ZeroDivisionError");
   EXPECT_EQ(class_name({.capacity_kwh = -1}), "ValueError");
   EXPECT_EQ(class_name({.r0_cell = NAN}), "ValueError");
+  EXPECT_EQ(class_name({.v_dc_nom = NAN}), "ValueError");
   EXPECT_EQ(class_name({.ocv = {}}), "ValueError");
   EXPECT_EQ(class_name({.ocv = {{0, 3}, {0, 4}}}), "ValueError");
 }
