@@ -21,6 +21,9 @@ TEST(AnswerFormat, WritesSevenSignificantDigits) {
 TEST(AnswerFormat, EscapesTextOnce) {
   EXPECT_EQ(answer_format::esc("l'état <a> & \"b\" &lt;"),
             "l'état &lt;a&gt; &amp; &quot;b&quot; &amp;lt;");
+  std::string answer;
+  answer_format::append_named(answer, "loading", "A<&\">", "0.5");
+  EXPECT_EQ(answer, "<loading name=\"A&lt;&amp;&quot;&gt;\">0.5</loading>\n");
 }
 
 TEST(AnswerFormat, GivesEachResultTagALine) {

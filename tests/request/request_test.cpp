@@ -63,6 +63,14 @@ TEST(Convert, TypesTheTextByItsElement) {
   EXPECT_THROW(convert("Id", "1e400"), Error);
 }
 
+TEST(Request, ANumberOfZeroCountsAsMissing) {
+  const Request request("<a>0</a><b>0.0</b><c>400</c><d>-1</d><e> </e><f>20 kV</f><g>nan</g>");
+  for (const char* missing : {"a", "b", "e", "x"}) EXPECT_FALSE(request.header_number(missing));
+  EXPECT_EQ(request.header_number("c"), 400);
+  EXPECT_EQ(request.header_number("d"), -1);
+  for (const char* unreadable : {"f", "g"}) EXPECT_THROW(request.header_number(unreadable), Error);
+}
+
 TEST(Request, HeadersAreTopLevelElements) {
   const Request request(
       "  <?xml version='1.0' encoding='latin1'?><solve> </solve>text<a>1</a><b><c>2</c></b>");

@@ -523,6 +523,8 @@ TEST(ShortCircuit, RefusesWhatItCannotCompute) {
   EXPECT_EQ(message(isolated, Un, "2"), "le point de court-circuit est sur le neutre");
   EXPECT_EQ(message(isolated, "", "1"),
             "tension nominale du réseau non définie (<grid-voltage>, en V)");
+  EXPECT_EQ(message(isolated, element("cc-voltage", "0") + element("grid-voltage", "400"), "1"),
+            "");
   EXPECT_EQ(message("", Un, "1").find("impédance directe nulle"), 0u);
   EXPECT_EQ(message(element("derType", "svc"), Un, "1").find("le point de court-circuit n'est"),
             0u);

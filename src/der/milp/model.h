@@ -10,7 +10,16 @@
 #include "base/series.h"
 
 /// Mixed-integer linear programmes: columns (variables) in named blocks, rows in families that link
-/// those blocks element by element, and the least-cost point.
+/// those blocks element by element, and the least-cost point. A load that the grid and a generating
+/// set serve, hour by hour:
+///
+///     Model model("secours");
+///     const Indices grid = model.var("grid", 24, {.ub = 50.0, .cost = prices});  // kW
+///     const Indices on = model.var("on", 24, {.binary = true, .cost = 2.0});
+///     const Indices set = model.var("set", 24, {.cost = 0.3});
+///     model.add({grid, set}, Bounds::equal(load));
+///     model.add({set, {on, -80.0}}, {.hi = 0.0});  // at most 80 kW, and none while it rests
+///     const Series bought = model.solve()["grid"];
 namespace der::milp {
 
 /// Columns of a model, counted in the order of their creation.

@@ -11,6 +11,16 @@
 
 /// Reads records from JSON objects by tables that tell which entry goes where. A value of the wrong
 /// type is a TypeError.
+///
+///     struct Motor {
+///       int bus = 0;
+///       double p_kw = 75;
+///     };
+///     const Field<Motor> motor_fields[] = {
+///         {"bus", to<&Motor::bus>, required},
+///         {"p_kw", to<&Motor::p_kw>},
+///     };
+///     const Motor motor = record_of(entry, motor_fields);  // of {"bus": 3}
 namespace der::fields {
 
 /// A value and where it stands, which messages tell.
