@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
@@ -143,8 +143,8 @@ GridForming grid_forming(const Generator& g) {
 GridFollowing grid_following(const Generator& g) {
   const Dipole& d = g.dipole;
   if (g.slack) {
-    throw BridgeError(texts::format(
-        "%s : un onduleur suiveur ne peut pas être la référence (SlackBus)", {g.name}));
+    throw refusal(texts::format("%s : un onduleur suiveur ne peut pas être la référence (SlackBus)",
+                                {g.name}));
   }
   return {.bus = g.site.bus,
           .s_mva = g.sn,
@@ -193,8 +193,7 @@ bool add_device(Devices& devices, Dipole& dipole, const DeviceSite& site) {
   const std::string model = equipment::text(dipole, "dynModel", default_model(dipole));
   const Add* add = models.find(model);
   if (!add) {
-    throw BridgeError(
-        texts::format("%s : modèle dynamique \"%s\" inconnu", {generator.name, model}));
+    throw refusal(texts::format("%s : modèle dynamique \"%s\" inconnu", {generator.name, model}));
   }
   (*add)(devices, generator);
   return true;

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
+#include "base/units.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
@@ -13,8 +14,6 @@
 #include "request/answer_format.h"
 
 namespace {
-
-constexpr double kilo = 1000;
 
 double highest(const Series& series) {
   double highest = 0;
@@ -41,8 +40,7 @@ Components components(const Topology& topology, std::size_t steps) {
     } else if (kind == "bess") {
       const auto energy = strict::number_if_set(*dipole, "Emax");
       if (!energy) {
-        throw BridgeError(
-            texts::format("%s : énergie Emax (MWh) de la batterie manquante", {name}));
+        throw refusal(texts::format("%s : énergie Emax (MWh) de la batterie manquante", {name}));
       }
       const double s_kva = rating ? kilo * *rating : drawn;
       result.storages.push_back({dipole, name, kilo * *energy, drawn != 0 ? drawn : s_kva, s_kva,

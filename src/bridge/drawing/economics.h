@@ -44,7 +44,7 @@ struct Components {
   std::vector<GensetEntry> gensets;
 };
 
-/// For a study of so many steps. Throws a BridgeError for a battery without energy and a profile of
+/// For a study of so many steps. Throws a refusal for a battery without energy and a profile of
 /// another length.
 Components components(const Topology& topology, std::size_t steps);
 

@@ -7,7 +7,6 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/coupling.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/truthy.h"
 #include "der/dynamics/events.h"
 #include "der/dynamics/synchronizer.h"
@@ -82,7 +81,7 @@ Events line_trip(const EventData& data, const RMSCase& rms) {
     }
     return {event};
   }
-  throw BridgeError(texts::format("élément série \"%s\" introuvable", {name}));
+  throw refusal(texts::format("élément série \"%s\" introuvable", {name}));
 }
 
 // Where branches stand side by side, the one that is named comes back, too, if it was opened alone.
@@ -103,7 +102,7 @@ int device_named(const EventData& data, const RMSCase& rms) {
   for (int device = rms.sim.devices.size() - 1; device >= 0; --device) {
     if (rms.sim.devices.name(device) == name) return device;
   }
-  throw BridgeError(texts::format("dispositif \"%s\" introuvable", {name}));
+  throw refusal(texts::format("dispositif \"%s\" introuvable", {name}));
 }
 
 Events set(const EventData& data, const RMSCase& rms) {
@@ -126,7 +125,7 @@ Events p_avail(const EventData& data, const RMSCase& rms) {
 int coupling(const EventData& data, const RMSCase& rms) {
   const std::string name = data.text("line");
   if (const auto line = find_coupling(rms.topo, name)) return *line;
-  throw BridgeError(texts::format("élément série \"%s\" introuvable (point de couplage)", {name}));
+  throw refusal(texts::format("élément série \"%s\" introuvable (point de couplage)", {name}));
 }
 
 Events island(const EventData& data, const RMSCase& rms) {
@@ -192,7 +191,7 @@ std::string EventData::text(std::string_view name, std::string_view otherwise) c
 
 std::string EventData::required(std::string_view name) const {
   if (const std::string* text = find(name)) return *text;
-  throw BridgeError(
+  throw refusal(
       texts::format("évènement %s : attribut '%s' manquant", {type(), std::string(name)}));
 }
 
@@ -214,7 +213,7 @@ std::vector<Event> read_events(const Request& request, const RMSCase& rms) {
     const EventData data(element);
     const auto* read = kinds.find(data.type());
     if (!read) {
-      throw BridgeError(texts::format(
+      throw refusal(texts::format(
           "évènement \"%s\" inconnu (fault, load_step, line_trip, set, p_avail, island, reconnect, "
           "line_close)",
           {data.type()}));

@@ -17,7 +17,7 @@ class EventData {
   std::string type() const { return text("type"); }
   bool has(std::string_view name) const { return find(name); }
   std::string text(std::string_view name, std::string_view otherwise = "") const;
-  /// Throws a BridgeError when the parameter is missing.
+  /// Throws a refusal when the parameter is missing.
   std::string required(std::string_view name) const;
   /// Throws a ValueError when it is no number, too.
   double number(std::string_view name) const;
@@ -33,6 +33,6 @@ class EventData {
   mutable equipment::Words read_;  ///< names that were asked for; all are literals
 };
 
-/// The events that a request asks for, in its order. Throws a BridgeError for one that names
+/// The events that a request asks for, in its order. Throws a refusal for one that names
 /// something the network does not have.
 std::vector<der::rms::Event> read_events(const Request& request, const RMSCase& rms);

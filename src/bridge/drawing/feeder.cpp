@@ -4,13 +4,12 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/units.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/units.h"
 #include "der/dispatch/ev_charging.h"
 
 namespace {
-
-constexpr double kilo = 1000;
 
 struct Behaviour {
   der::Zip zip;

@@ -31,6 +31,6 @@ struct FeederOptions {
   std::optional<Steps> steps = {};
 };
 
-/// Throws a BridgeError for a drawing that is no feeder. Powers that follow no load factor, those
+/// Throws a refusal for a drawing that is no feeder. Powers that follow no load factor, those
 /// of capacitor banks and of generators drawn as load buses, say so in their loads.
 DrawnFeeder to_feeder(const Topology& topology, const FeederOptions& options = {});

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 
 namespace {
@@ -39,7 +39,7 @@ std::optional<std::vector<double>> profile(const Value& value, std::optional<std
   std::vector<double> values = series(value, name);
   if (!steps || values.size() == *steps) return values;
   if (values.size() == 1) return std::vector<double>(*steps, values[0]);
-  throw BridgeError(
+  throw refusal(
       texts::format("%s : %d valeurs au lieu de %d", {std::string(name), values.size(), *steps}));
 }
 

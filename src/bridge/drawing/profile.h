@@ -10,7 +10,7 @@
 
 /// A request value as a series with one number for each time step; a single number holds for all of
 /// them. Without a number of steps the series is as long as the value. Absent for no value. Throws
-/// a BridgeError that names the series when its length does not fit.
+/// a refusal that names the series when its length does not fit.
 std::optional<std::vector<double>> profile(const Value& value,
                                            std::optional<std::size_t> steps = {},
                                            std::string_view name = "profil");

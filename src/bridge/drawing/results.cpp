@@ -2,8 +2,8 @@
 
 #include <numbers>
 
+#include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/units.h"
 #include "der/feeder/loadflow3ph.h"
 
@@ -75,7 +75,7 @@ der::LoadFlowResult show_load_flow(const Topology& topology, const DrawnFeeder& 
                                    double load_scale) {
   der::LoadFlowResult result = der::loadflow3ph::solve(drawn.feeder, {.load_scale = load_scale});
   if (!result.converged) {
-    throw BridgeError(texts::format("balayage non convergé (%d itérations)", {result.iterations}));
+    throw refusal(texts::format("balayage non convergé (%d itérations)", {result.iterations}));
   }
   write_results(topology, drawn, result, load_scale);
   return result;

@@ -5,10 +5,10 @@
 #include <numbers>
 #include <numeric>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/devices.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "machines/induction.h"
@@ -194,7 +194,7 @@ RMSCase build_rms(Network& network, const Request& request) {
   }
   agree_on_voltages(devs, topology, devices);
   if (!has_reference(devices)) {
-    throw BridgeError("aucune référence de tension pour la simulation");
+    throw refusal("aucune référence de tension pour la simulation");
   }
   std::vector<std::shared_ptr<ParallelBranches>> parallel;
   for (const SeriesElement& element : topology.series) {

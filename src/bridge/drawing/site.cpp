@@ -1,11 +1,10 @@
 #include "bridge/drawing/site.h"
 
+#include "base/units.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 
 namespace {
-
-constexpr double kilo = 1000;
 
 der::dispatch::Genset genset_of(const GensetEntry& entry) {
   return {.name = entry.name,

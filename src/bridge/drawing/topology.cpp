@@ -5,9 +5,9 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "loadflow/tapchanger.h"
 
@@ -47,7 +47,7 @@ Topology::Topology(Network& network) : net(network) {
   const BusTable table = net.busTable();
   const auto slack_node = table.slack();
   if (!slack_node) {
-    throw BridgeError("un SlackBus (poste source ou générateur de référence) est nécessaire");
+    throw refusal("un SlackBus (poste source ou générateur de référence) est nécessaire");
   }
   slack = *slack_node;
   slack_dipole = table.at(slack)->main;
@@ -85,12 +85,12 @@ void Topology::sort_branches() {
     if (branch.isSelfLoop()) continue;
     const Equivalent equivalent = branch.equivalent();
     if (equivalent.hasCurrentSource || std::abs(equivalent.Eeq) > 0) {
-      throw BridgeError(texts::format("source dans la branche %s : non supportée par ce calcul",
-                                      {name_of(branch)}));
+      throw refusal(texts::format("source dans la branche %s : non supportée par ce calcul",
+                                  {name_of(branch)}));
     }
     if (equivalent.open) continue;
     if (equivalent.isIdeal()) {
-      throw BridgeError(
+      throw refusal(
           texts::format("branche d'impédance nulle (%s) : non supportée", {name_of(branch)}));
     }
     const auto [a, b] = std::minmax(branch.nodeIn, *branch.nodeOut);
@@ -162,7 +162,7 @@ const Branch* Topology::series_tap(const SeriesElement& element) const {
   });
   if (!tapped) return nullptr;
   if (element.branches.size() == 1) return element.branches.front();
-  throw BridgeError(
+  throw refusal(
       texts::format("transformateurs ou lignes en parallèle avec prise (%s) : non supporté par ce "
                     "calcul ; utiliser le load flow classique",
                     {series_name(element)}));
@@ -231,9 +231,9 @@ std::optional<int> Topology::node_called(std::string_view reference, bool ports)
 
 int Topology::find_node(std::string_view reference, bool ports) const {
   reference = texts::trim(reference);
-  if (reference.empty()) throw BridgeError("noeud non indiqué");
+  if (reference.empty()) throw refusal("noeud non indiqué");
   for (const std::string& reading : readings(reference)) {
     if (const auto node = node_called(reading, ports)) return *node;
   }
-  throw BridgeError(texts::format("noeud \"%s\" introuvable", {reference}));
+  throw refusal(texts::format("noeud \"%s\" introuvable", {reference}));
 }

@@ -34,7 +34,7 @@ std::vector<std::string> readings(std::string_view reference);
 /// again.
 class Topology {
  public:
-  /// Throws a BridgeError for a network that the studies have no model of.
+  /// Throws a refusal for a network that the studies have no model of.
   explicit Topology(Network& network);
 
   Network& net;
@@ -70,7 +70,7 @@ class Topology {
   /// The node of that name, or else of the bus dipole with that Id or name. With `ports`, that of
   /// the terminal with that Id.
   std::optional<int> node_called(std::string_view reference, bool ports = false) const;
-  /// The same for any reading of the reference. Throws a BridgeError when there is none.
+  /// The same for any reading of the reference. Throws a refusal when there is none.
   int find_node(std::string_view reference, bool ports = false) const;
 
  private:

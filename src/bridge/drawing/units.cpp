@@ -6,13 +6,13 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/units.h"
 #include "bridge/drawing/strict.h"
 #include "circuit/equipment.h"
 #include "der/feeder/inverter.h"
 
 namespace {
 
-constexpr double kilo = 1000;       // kW in a MW
 constexpr double smallest = 0.001;  // kVA, of a unit without power
 
 // A droop line on both sides of the reference, which the inverter's own rating cuts off.

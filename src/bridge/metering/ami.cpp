@@ -5,9 +5,9 @@
 #include <functional>
 #include <unordered_map>
 
+#include "base/error.h"
 #include "base/series.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/feeder.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/units.h"
@@ -93,7 +93,7 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
     }
     const der::LoadFlowResult result = sweep.solve();
     if (!result.converged) {
-      throw BridgeError(texts::format("balayage non convergé au pas %d", {step}));
+      throw refusal(texts::format("balayage non convergé au pas %d", {step}));
     }
     supply.source.push_back(result.S_source.real());
     supply.losses.push_back(result.losses().real());
@@ -265,7 +265,7 @@ std::string solve_ami(Network& network, const Request& request) {
   const Settings settings(request);
   const Stations stations = find_stations(topology);
   if (stations.list.empty()) {
-    throw BridgeError("aucune charge (bus PQ) : rien à télérelever");
+    throw refusal("aucune charge (bus PQ) : rien à télérelever");
   }
   const Population population = simulate(stations.list, settings);
   const Supply supply = run_load_flows(drawn, stations, population, settings);

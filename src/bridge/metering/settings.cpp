@@ -6,7 +6,6 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
 
@@ -41,7 +40,7 @@ double probability(const Request& request, std::string_view tag, double otherwis
 Technology technology_named(const std::string& name) {
   if (name == "g3plc") return Technology::g3plc;
   if (name == "cellular") return Technology::cellular;
-  throw BridgeError("technologie de télérelève inconnue : g3plc ou cellular");
+  throw refusal("technologie de télérelève inconnue : g3plc ou cellular");
 }
 
 int rounded(double value) { return static_cast<int>(numbers::round(value, 0)); }
@@ -57,10 +56,10 @@ Settings::Settings(const Request& request) {
   dt_h = above_zero(request, "time-step", 1);
   step_min = number("ami-interval", 15);
   if (!(step_min > 0 && step_min <= 60)) {
-    throw BridgeError("pas de la courbe de charge : 1 à 60 min");
+    throw refusal("pas de la courbe de charge : 1 à 60 min");
   }
   days = whole(request, "ami-days", 7);
-  if (days < 2 || days > 31) throw BridgeError("durée de l'étude AMI : 2 à 31 jours");
+  if (days < 2 || days > 31) throw refusal("durée de l'étude AMI : 2 à 31 jours");
   fraud_rate = not_negative(request, "ami-fraud-rate", 0.03);
   fraud_factor = number("ami-fraud-factor", 0.6);
   fraud_start = whole(request, "ami-fraud-start", std::max(1, days / 2));

@@ -11,7 +11,7 @@ enum class Technology { g3plc, cellular };
 
 /// What a request asks of the metering study.
 struct Settings {
-  /// Throws a BridgeError for what the study does not cover, and a ValueError for what is no number
+  /// Throws a refusal for what the study does not cover, and a ValueError for what is no number
   /// or impossible.
   explicit Settings(const Request& request);
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/coupling.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "machines/induction.h"
@@ -25,14 +25,14 @@ int find_pcc(const Topology& topology, const Request& request) {
     if (usual.ends_with(".0")) usual.resize(usual.size() - 2);
     if (const auto line = find_coupling(topology, usual)) return *line;
   }
-  throw BridgeError(texts::format(
+  throw refusal(texts::format(
       "point de couplage \"%s\" introuvable (organe de coupure ou élément série)", {name}));
 }
 
 std::vector<bool> find_island(const RMSCase& rms, int pcc) {
   const auto& grids = rms.sim.devices.of<der::rms::Grid>();
   if (grids.empty()) {
-    throw BridgeError(
+    throw refusal(
         "banc d'essai : le bus balancier doit être le réseau amont (modèle dynamique « grid »)");
   }
   Groups parts = rms.sim.net.parts(pcc);
@@ -43,7 +43,7 @@ std::vector<bool> find_island(const RMSCase& rms, int pcc) {
   }
   const RLine& line = rms.sim.net.lines[pcc];
   if (!island[line.i] && !island[line.j]) {
-    throw BridgeError("l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
+    throw refusal("l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
   }
   return island;
 }

@@ -11,7 +11,7 @@ namespace microgrid {
 /// side.
 class Bench {
  public:
-  /// Throws a BridgeError when the drawing has no such coupling, or opening it leaves no island.
+  /// Throws a refusal when the drawing has no such coupling, or opening it leaves no island.
   Bench(Network& network, const Request& request);
 
   /// The network as a simulation of its own, at the operating point before the test.

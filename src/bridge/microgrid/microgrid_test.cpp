@@ -8,9 +8,9 @@
 #include <system_error>
 #include <thread>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/microgrid/dispatch_test.h"
 #include "bridge/microgrid/scenarios.h"
@@ -52,8 +52,7 @@ Codes read_codes(const Request& request) {
     if (!TESTS.contains(codes.back())) unknown.push_back(codes.back());
   }
   if (unknown.empty()) return codes;
-  throw BridgeError(
-      texts::format("essai(s) inconnu(s) : %s (T1 à T6)", {texts::join(unknown, ", ")}));
+  throw refusal(texts::format("essai(s) inconnu(s) : %s (T1 à T6)", {texts::join(unknown, ", ")}));
 }
 
 Simulation read_simulation(const Request& request) {
@@ -62,7 +61,7 @@ Simulation read_simulation(const Request& request) {
                         .points = 0,
                         .load_step = strict::number(request, "mg-load-step", 0.2)};
   if (!(simulation.t_end >= T_EVENT + 2)) {
-    throw BridgeError(
+    throw refusal(
         texts::format("durée des essais trop courte : au moins %s s", {fmt(T_EVENT + 2)}));
   }
   const double points = std::trunc(strict::number(request, "record-points", 600));
@@ -221,7 +220,7 @@ std::string section_of(const Bench& bench, const Codes& codes, const Tests& test
 
 std::string solve_microgrid_test(Network& network, const Request& request) {
   if (request.header("mg-pcc").empty()) {
-    throw BridgeError("point de couplage du micro-réseau non indiqué (<mg-pcc>)");
+    throw refusal("point de couplage du micro-réseau non indiqué (<mg-pcc>)");
   }
   const Codes codes = read_codes(request);
   const Simulation simulation = read_simulation(request);

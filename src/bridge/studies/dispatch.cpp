@@ -1,7 +1,8 @@
 #include "bridge/studies/dispatch.h"
 
+#include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
+#include "base/units.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
 #include "circuit/equipment.h"
@@ -10,14 +11,12 @@ namespace {
 
 using namespace der::dispatch;
 
-constexpr double kilo = 1000;
-
 // The generating set that stands in the grid's place.
 GensetEntry reference_genset(Dipole& slack) {
   const auto rating = strict::number_if_set(slack, "Sn");
   if (!rating) {
-    throw BridgeError(texts::format("%s : puissance Sn (MVA) du groupe de référence manquante",
-                                    {slack.described()}));
+    throw refusal(texts::format("%s : puissance Sn (MVA) du groupe de référence manquante",
+                                {slack.described()}));
   }
   return {.dipole = &slack,
           .name = slack.name.value_or(""),

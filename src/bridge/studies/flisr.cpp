@@ -9,7 +9,6 @@
 #include "base/error.h"
 #include "base/series.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/truthy.h"
 #include "bridge/studies/flisr_grid.h"
@@ -110,11 +109,11 @@ Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Reques
   const std::string reference = strict::text(request, "flisr-fault");
   if (!reference.empty()) {
     if (auto point = find_point(topology, drawn, reference)) return *point;
-    throw BridgeError(texts::format(
-        "point de défaut \"%s\" introuvable (élément série, ligne ou bus)", {reference}));
+    throw refusal(texts::format("point de défaut \"%s\" introuvable (élément série, ligne ou bus)",
+                                {reference}));
   }
   const std::string port = strict::text(request, "fault-port-Id");
-  if (port.empty()) throw BridgeError("point de défaut non indiqué (<flisr-fault>)");
+  if (port.empty()) throw refusal("point de défaut non indiqué (<flisr-fault>)");
   if (auto joint = find_joint(drawn, port)) return *joint;
   return at_node(topology, topology.find_node(port, true));
 }
@@ -240,7 +239,7 @@ std::string solve_flisr(Network& network, const Request& request) {
   }
   FaultStudy study(drawn.grid, params);
   if (!study.normal().msg.empty()) {
-    throw BridgeError(
+    throw refusal(
         texts::format("configuration normale : %s (les organes normalement ouverts "
                       "doivent rendre le réseau radial)",
                       {study.normal().msg}));

@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/units.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/truthy.h"
 #include "bridge/drawing/units.h"
@@ -15,8 +16,6 @@
 namespace {
 
 using der::flisr::GEdge;
-
-constexpr double kilo = 1000;
 
 /// Elements in a row, without a switch between them.
 struct Section {

@@ -31,6 +31,6 @@ std::string element_name(const Dipole& dipole);
 /// The same for the line that the element is a section of: "L12" for "L12 - 1".
 std::string line_name(const Dipole& dipole);
 
-/// Throws a BridgeError for a network with two sources, and a ValueError for data that are no
+/// Throws a refusal for a network with two sources, and a ValueError for data that are no
 /// numbers. Warns when it has to guess numbers of customers.
 DrawnGrid build_grid(const Topology& topology, const Request& request);

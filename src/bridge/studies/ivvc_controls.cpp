@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/units.h"
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 
 namespace {
 
 using der::ivvc::CapBank;
-
-constexpr double kilo = 1000;
 
 // One that regulates by itself counts before others, then the one that was drawn first.
 bool counts_before(const tapchanger::TapChanger& a, const tapchanger::TapChanger& b) {

@@ -16,6 +16,6 @@ struct DrawnControls {
   std::optional<tapchanger::TapChanger> changer;  ///< the same as it is drawn
 };
 
-/// Of several tap changers, the first that regulates by itself is controlled, else the first. Throws
-/// a BridgeError for a drawing that is no feeder and for profiles of another length.
+/// Of several tap changers, the first that regulates by itself is controlled, else the first.
+/// Throws a refusal for a drawing that is no feeder and for profiles of another length.
 DrawnControls find_controls(const Topology& topology, const Steps& steps);

@@ -1,8 +1,8 @@
 #include "bridge/studies/json_study.h"
 
+#include "base/error.h"
 #include "base/json.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "der/studies/api.h"
 #include "request/answer_format.h"
 
@@ -11,7 +11,7 @@ namespace {
 json::Object read_document(const Request& request) {
   const std::string_view text = request.root().child("study-json").text();
   if (texts::trim(text).empty()) {
-    throw BridgeError(
+    throw refusal(
         "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
         "des études JSON)");
   }
@@ -28,7 +28,7 @@ std::string solve_study(Network& network, const Request& request) {
   json::Object result = der::api::run(document);
   if (const json::Value* message = result.find("message")) {
     const std::string& text = *message->get_if<std::string>();
-    if (result.at("status") != "ok") throw BridgeError(text);
+    if (result.at("status") != "ok") throw refusal(text);
     network.warnings.push_back(text);
   }
   const std::string text = json::write(result);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "bridge/drawing/error.h"
+#include "base/error.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/results.h"
 #include "bridge/studies/feeder_studies.h"
@@ -66,7 +66,7 @@ std::string solve_time_series(Network& network, const Request& request) {
   const Topology topology(network);
   const std::optional<Series> factors = load_profile(request);
   if (!factors) {
-    throw BridgeError("<load-profile> (coefficients des charges, un par pas) manquant");
+    throw refusal("<load-profile> (coefficients des charges, un par pas) manquant");
   }
   const double dt_h = time_step(request);
   const DrawnFeeder drawn = to_feeder(topology, {.steps = Steps{factors->size(), dt_h}});

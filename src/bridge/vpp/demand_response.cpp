@@ -6,7 +6,6 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "circuit/equipment.h"
 #include "request/answer_format.h"
 
@@ -41,7 +40,7 @@ class Attributes {
 
   double required(std::string_view name) const {
     if (text(name)) return number(name, 0);
-    throw BridgeError(texts::format("évènement d'effacement : attribut '%s' manquant", {name}));
+    throw refusal(texts::format("évènement d'effacement : attribut '%s' manquant", {name}));
   }
 
  private:
@@ -53,7 +52,7 @@ Signal signal_of(const Attributes& attributes) {
   if (const Signal* signal = DR_SIGNALS.find(name)) return *signal;
   std::vector<std::string> known;
   for (const auto& [signal, kind] : DR_SIGNALS) known.push_back(signal);
-  throw BridgeError(
+  throw refusal(
       texts::format("signal OpenADR \"%s\" inconnu (%s)", {name, texts::join(known, ", ")}));
 }
 
@@ -73,11 +72,11 @@ DREvent read_event(xml::Element element, std::size_t position, std::size_t steps
   const Signal signal = signal_of(attributes);
   const double start = attributes.required("start");
   const double end = attributes.required("end");
-  if (end <= start) throw BridgeError("évènement d'effacement : fin avant le début");
+  if (end <= start) throw refusal("évènement d'effacement : fin avant le début");
   std::vector<bool> mask = steps_between(start, end, steps, dt);
   if (std::find(mask.begin(), mask.end(), true) == mask.end()) {
-    throw BridgeError(texts::format("évènement d'effacement hors de l'horizon (%s h)",
-                                    {answer_format::fmt(static_cast<double>(steps) * dt)}));
+    throw refusal(texts::format("évènement d'effacement hors de l'horizon (%s h)",
+                                {answer_format::fmt(static_cast<double>(steps) * dt)}));
   }
   return {.id = attributes.text("id").value_or("DR" + std::to_string(position)),
           .signal = signal,

@@ -32,7 +32,7 @@ struct DREvent {
 };
 
 /// The elements `dr-event` of a request, in their order, for a horizon of so many steps of `dt`
-/// hours. Throws a BridgeError for one that lies outside or lacks its times, and warns the network
+/// hours. Throws a refusal for one that lies outside or lacks its times, and warns the network
 /// of attributes that mean nothing.
 std::vector<DREvent> dr_events(Network& network, const Request& request, std::size_t steps,
                                double dt);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
 #include "bridge/drawing/feeder.h"
 #include "der/feeder/loadflow3ph.h"
 
@@ -26,7 +26,7 @@ NetworkState check_network(const Topology& topology, const std::vector<SetPoints
     for (std::size_t k = 0; k < units.size(); ++k) sweep.inverters[k].p_kw = units[k].power[step];
     const der::LoadFlowResult result = sweep.solve({.load_scale = load_factors[step]});
     if (!result.converged) {
-      throw BridgeError(texts::format("balayage non convergé au pas %d", {step}));
+      throw refusal(texts::format("balayage non convergé au pas %d", {step}));
     }
     double loading = 0;
     for (const double percent : result.loading_pct) {

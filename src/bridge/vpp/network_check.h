@@ -18,7 +18,7 @@ struct NetworkState {
 };
 
 /// One load flow for each step. The drawn loads are multiplied by `load_factors`; of the drawn
-/// units only those with set points feed or draw. Throws a BridgeError that names a step without
+/// units only those with set points feed or draw. Throws a refusal that names a step without
 /// solution.
 NetworkState check_network(const Topology& topology, const std::vector<SetPoints>& units,
                            const Series& load_factors);

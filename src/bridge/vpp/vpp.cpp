@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "base/deadline.h"
+#include "base/error.h"
 #include "base/series.h"
 #include "base/texts.h"
-#include "bridge/drawing/error.h"
+#include "base/units.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
@@ -23,16 +24,13 @@ using der::dispatch::DispatchProblem;
 using der::dispatch::DispatchResult;
 using der::dispatch::Schedule;
 
-constexpr double kilo = 1000;
-
 double mean(const Series& series) { return sum(series) / static_cast<double>(series.size()); }
 
 // The plant behind the substation, without events.
 Site plant_of(const Topology& topology, const Request& request) {
   Site plant(topology, request);
   if (equipment::der_type(*topology.slack_dipole, "grid") == "diesel") {
-    throw BridgeError(
-        "centrale virtuelle : le bus balancier doit être le réseau amont (poste source)");
+    throw refusal("centrale virtuelle : le bus balancier doit être le réseau amont (poste source)");
   }
   DispatchProblem& problem = plant.problem;
   // Reserve is a product that the plant sells, not a duty.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "bridge/drawing/error.h"
+#include "base/error.h"
 
 namespace {
 
@@ -24,7 +24,8 @@ TEST(Profile, RefusesWhatIsNoSeriesOfThatLength) {
     try {
       profile(values, 3, "load-profile");
       ADD_FAILURE() << text;
-    } catch (const BridgeError& error) {
+    } catch (const Error& error) {
+      EXPECT_EQ(error.kind(), ErrorKind::refused);
       EXPECT_STREQ(error.what(), text);
     }
   }

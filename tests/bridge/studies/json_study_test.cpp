@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "bridge/drawing/error.h"
+#include "base/error.h"
 
 namespace {
 
@@ -12,11 +12,11 @@ std::string solve(const std::string& document, const char* solve_name = "study")
   return solve_study(network, Request("<study-json>" + document + "</study-json>"));
 }
 
-std::string refusal(const std::string& document, const char* solve_name = "study") {
+std::string refused(const std::string& document, const char* solve_name = "study") {
   try {
     return solve(document, solve_name);
-  } catch (const BridgeError& error) {
-    return error.what();
+  } catch (const Error& error) {
+    return error.kind() == ErrorKind::refused ? error.what() : "";
   }
 }
 
@@ -30,13 +30,13 @@ TEST(Study, AnswersWithItsResult) {
 }
 
 TEST(Study, TellsWhyThereIsNoResult) {
-  EXPECT_NE(refusal(" \n ").find("<study-json>"), std::string::npos);
+  EXPECT_NE(refused(" \n ").find("<study-json>"), std::string::npos);
   Network network;
-  EXPECT_THROW(solve_study(network, Request("<solve>study</solve>")), BridgeError);
-  EXPECT_EQ(refusal("{}"), "ValueError: étude inconnue : None");
+  EXPECT_THROW(solve_study(network, Request("<solve>study</solve>")), Error);
+  EXPECT_EQ(refused("{}"), "ValueError: étude inconnue : None");
   // The problem type names the kind of a document that names none.
-  EXPECT_EQ(refusal(R"({"t_end": null})", "emt").find("TypeError: t_end"), 0u);
-  EXPECT_EQ(refusal(R"({"study": "qsts"})", "emt"), "KeyError: 'feeder'");
+  EXPECT_EQ(refused(R"({"t_end": null})", "emt").find("TypeError: t_end"), 0u);
+  EXPECT_EQ(refused(R"({"study": "qsts"})", "emt"), "KeyError: 'feeder'");
 }
 
 TEST(Study, AnUnreadableDocumentIsAnInvalidRequest) {
@@ -51,7 +51,6 @@ TEST(Study, AnUnreadableDocumentIsAnInvalidRequest) {
       ADD_FAILURE();
     } catch (const Error& error) {
       EXPECT_EQ(error.kind(), c.kind);
-      EXPECT_NE(error.class_name(), "BridgeError");
     }
   }
 }
