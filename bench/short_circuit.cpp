@@ -66,7 +66,7 @@ void fault(benchmark::State& state, std::string (*draw)(int)) {
   std::size_t elements = 0;
   for (auto _ : state) {
     const Request request(text);
-    const Network network;
+    Network network;
     std::vector<std::string> warnings;
     const ShortCircuitSolution solution = solve_short_circuit(request, network, warnings);
     elements = solution.elements.size();

@@ -43,10 +43,17 @@ const std::vector<double>& Network::levels() const {
   return *levels_;
 }
 
-double Network::Un(int node) const {
-  if (levels().empty()) return Ubase;
-  const double level = levels()[node_junctions_[node]];
+double Network::nominal_voltage(int junction) const {
+  const double level = levels()[junction];
   return level == 0 || same_level(level / Ubase) ? Ubase : level;
+}
+
+double Network::Un(int node) const {
+  return levels().empty() ? Ubase : nominal_voltage(node_junctions_[node]);
+}
+
+double Network::Un(const Port& port) const {
+  return levels().empty() ? Ubase : nominal_voltage(port.junction_);
 }
 
 bool Network::isBaseALevel() const {

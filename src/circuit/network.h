@@ -113,6 +113,8 @@ class Network {
   /// else this level. It follows from the voltage of the slack, or of the generators of a part that
   /// no slack feeds. Equipment is rated at it.
   double Un(int node) const;
+  /// The same at any terminal, whether its junction is a node or not.
+  double Un(const Port& port) const;
   /// Whether any point is on the level of `Ubase`.
   bool isBaseALevel() const;
   /// Lets the levels follow from the voltage at this terminal, kV, whatever generators have.
@@ -181,6 +183,7 @@ class Network {
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   std::vector<Equivalent> equivalents() const;
   const std::vector<double>& levels() const;
+  double nominal_voltage(int junction) const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 

@@ -20,7 +20,7 @@ void directional_earth_fault(Device& device, const FaultValues& values, const Fa
 
   const double angle = equipment::number(settings, "dirAngle", 0) * std::numbers::pi / 180;
   const double directed = (S0 * std::polar(1.0, -angle)).real() / 1000;  // kW
-  if (belongs_to_fault(I0, std::abs(fault.result.I[0])) &&
+  if (fault.feeds(I0, place, std::abs(fault.result.I[0])) &&
       device.V0 >= equipment::number(settings, "dirV0", 10) &&
       directed > equipment::number(settings, "dirPs", 1) &&
       3 * std::abs(I0) >= equipment::number(settings, "dirIs", 0)) {

@@ -80,7 +80,7 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
     return;
   }
   const Loop loop = faulted_loop(fault, settings.portIn, values, (z0 - z1) / (3.0 * z1));
-  if (!belongs_to_fault(loop.I, fault.result.Ik)) return;
+  if (!fault.feeds(loop.I, settings.portIn, fault.result.Ik)) return;
   const Complex Z = loop.V / loop.I;
   if (!is_finite(Z)) return;
   device.Z = Z;

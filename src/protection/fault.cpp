@@ -8,7 +8,10 @@ namespace protection {
 
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
              const ElementValues& values)
-    : result(computed), values_(values), place_(network.findPort(computed.fault_port)) {
+    : result(computed),
+      network_(network),
+      values_(values),
+      place_(network.findPort(computed.fault_port)) {
   ::Groups points = contact_points(network);
   lines_ = find_lines(network, points);
   for (const Dipole* dipole : network.networkComponents) {
@@ -30,6 +33,11 @@ bool Fault::is_at(const Port& terminal) const {
 
 const Line* Fault::line(std::string_view name) const {
   return lines_.find(equipment::name_key(name));
+}
+
+bool Fault::feeds(Complex current, const Port& terminal, double current_of_fault) const {
+  const double levels = place_ ? network_.Un(terminal) / network_.Un(*place_) : 1;
+  return current_of_fault > 0 && std::abs(current) * levels > 1e-5 * current_of_fault;
 }
 
 const Fault::Dipoles& Fault::transformer(std::string_view name) const {

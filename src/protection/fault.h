@@ -10,13 +10,6 @@
 
 namespace protection {
 
-/// Whether a current is a part of the one that the fault carries, and not what rounding leaves
-/// where none flows. A fault without current, in an isolated network, has no part: what flows then
-/// feeds loads or comes from converters.
-inline bool belongs_to_fault(Complex current, double current_of_fault) {
-  return current_of_fault > 0 && std::abs(current) > 1e-5 * current_of_fault;
-}
-
 /// What the devices of a network may look at when a fault has been computed. Read only, and built
 /// once for all of them.
 class Fault {
@@ -32,6 +25,11 @@ class Fault {
   /// Whether the fault is on the junction of the terminal.
   bool is_at(const Port& terminal) const;
 
+  /// Whether a current at a terminal is a part of the one that the fault carries, and not what
+  /// rounding leaves where none flows. A fault without current, in an isolated network, has no
+  /// part: what flows then feeds loads or comes from converters.
+  bool feeds(Complex current, const Port& terminal, double current_of_fault) const;
+
   /// Null when the network has no such line.
   const Line* line(std::string_view name) const;
 
@@ -43,6 +41,7 @@ class Fault {
   using Groups = std::unordered_map<std::string, Dipoles>;
   static const Dipoles& group(const Groups& groups, std::string_view name);
 
+  const Network& network_;
   const ElementValues& values_;
   const Port* place_;  ///< a terminal on the faulted junction
   OrderedMap<std::string, Line> lines_;

@@ -112,7 +112,8 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
   Result result;
   for (Dipole* dipole : network.networkComponents) {
     if (!is_arrester(*dipole)) continue;
-    const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Ubase);
+    const double Um =
+        equipment::number(*dipole, "arrUm", 1.2 * network.Un(equipment::location(*dipole)));
     Arrester arrester = examine(*dipole, fault, Um);
     if (is_lifted(fault, equipment::location(*dipole)) &&
         (result.warnings.empty() || result.warnings.back() != isolated)) {

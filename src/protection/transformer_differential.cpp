@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "circuit/levels.h"
 #include "protection/functions.h"
 
 namespace protection {
@@ -20,6 +21,25 @@ bool is_internal(const Dipole& settings, const Fault::Dipoles& transformer, cons
   equipment::warn_unknown(settings, "diffInternal", side, {"none", "in", "out"});
   return (side == "in" && fault.is_at(transformer.front()->portIn)) ||
          (side == "out" && fault.is_at(transformer.back()->portOut));
+}
+
+// By what the current behind the ideal transformer of an element is multiplied on the relay's side.
+double to_relay_side(const Dipole& settings, const Dipole& element, double ratio) {
+  if (level_ratio(element) == 1) return 1;
+  const Network& network = element.network;
+  const auto distance = [&](const Port& end) {
+    return std::abs(std::log(network.Un(settings.portIn) / network.Un(end)));
+  };
+  return distance(element.portIn) < distance(element.portOut) ? 1 / ratio : 1;
+}
+
+// Share by which the ratio setting misses the transformer's ratio. A relay that leaves the levels
+// to its current transformers is set to about 1.
+double ratio_error(const Dipole& settings, const Dipole& element, double ratio) {
+  double tap = equipment::number(settings, "diffTapSet", 1);
+  if (tap == 0) tap = 1;
+  const double error = ratio / tap;
+  return std::abs((same_level(error) ? error : error / level_ratio(element)) - 1);
 }
 
 // Bias characteristic with two slopes that meet at the current diffIb.
@@ -44,22 +64,22 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
                       {device.name, equipment::text(settings, "diffTrafo", "None")}));
     return;
   }
-  const FaultValues& values = fault.values(ratio_element(transformer));
+  const Dipole& element = ratio_element(transformer);
+  const FaultValues& values = fault.values(element);
   // The windings keep the zero-sequence current from one of the two sides.
   double I = 0;
   for (const Complex phase : phases({0, values.Iseq[1], values.Iseq[2]})) {
     I = std::max(I, std::abs(phase));
   }
+  I *= to_relay_side(settings, element, values.ratio);
   device.internal = is_internal(settings, transformer, fault);
   if (device.internal) {
     device.Idiff = I;
     device.Ibias = I / 2;
   } else {
     // A fault outside shows only the error of the ratio setting and of the current transformer.
-    double tap = equipment::number(settings, "diffTapSet", 1);
-    if (tap == 0) tap = 1;
     const double measured = device.seen(I);
-    const double compensated = I * (1 - std::abs(values.ratio / tap - 1));
+    const double compensated = I * (1 - ratio_error(settings, element, values.ratio));
     device.Idiff = std::abs(measured - compensated);
     device.Ibias = (measured + compensated) / 2;
   }

@@ -38,11 +38,11 @@ bool is_current_source(const Dipole& dipole) {
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
 }
 
-double current(Dipole& dipole, double U_grid) {
+double current(Dipole& dipole, double Un) {
   const auto data = [&](std::string_view key) { return equipment::number(dipole, key, 0); };
   if (data("Isk") > 0) return data("Isk");
-  const auto rated = [U_grid](double limit, double MVA) {
-    return limit * MVA * 1e6 / (std::numbers::sqrt3 * U_grid);
+  const auto rated = [Un](double limit, double MVA) {
+    return limit * MVA * 1e6 / (std::numbers::sqrt3 * Un * 1000);
   };
   if (dfig::is_dfig(dipole)) {
     const dfig::Dfig machine(dipole);

@@ -8,8 +8,8 @@ namespace converters {
 /// A generator that its equipment data model as a limited current.
 bool is_current_source(const Dipole& dipole);
 
-/// Short-circuit current of a converter in a network of that voltage (V, line to line), A; 0 when
-/// its data give none.
-double current(Dipole& dipole, double U_grid);
+/// Short-circuit current of a converter at that nominal voltage (kV line to line), A; 0 when its
+/// data give none.
+double current(Dipole& dipole, double Un);
 
 }  // namespace converters

@@ -68,7 +68,7 @@ bool tunes_itself(const Dipole& device) {
 }
 
 Neutral neutral_impedance(const Dipole& device, const EarthedNetwork& around) {
-  const double phase_voltage = device.network.Ubase * 1000 / std::numbers::sqrt3;
+  const double phase_voltage = around.Un * 1000 / std::numbers::sqrt3;
   const double omega = 2 * std::numbers::pi * (device.network.f != 0 ? device.network.f : 50);
   Neutral neutral{.mode = equipment::word(device, "earthMode", "solid"),
                   .ic = 3 * omega * around.c0 * phase_voltage};

@@ -1,9 +1,11 @@
 #include "shortcircuit/fault_settings.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/levels.h"
 #include "shortcircuit/error.h"
 #include "shortcircuit/iec60909.h"
 
@@ -15,9 +17,21 @@ std::string header_text(const Request& request, std::string_view tag, const char
   return value.number() == 0.0 ? otherwise : value.text();
 }
 
+bool has_levels(const Network& network) {
+  return std::ranges::any_of(network.networkComponents,
+                             [](const Dipole* dipole) { return level_ratio(*dipole) != 1; });
+}
+
+bool knows_slack_voltage(const Network& network) {
+  return std::ranges::any_of(network.networkComponents, [](const Dipole* dipole) {
+    return dipole->kind() == Kind::SlackBus && dipole->V > 0;
+  });
+}
+
 }  // namespace
 
-FaultSettings::FaultSettings(const Request& request) {
+FaultSettings::FaultSettings(const Request& request, Network& drawn,
+                             std::vector<std::string>& warnings) {
   port = numbers::truncate(request.header_number("fault-port-Id").value_or(0)).value_or(0);
   if (port <= 0) throw ShortCircuitError("point de court-circuit non défini (<fault-port-Id>)");
   const auto neutral = extractNetworkNeutralPortId(request);
@@ -25,16 +39,32 @@ FaultSettings::FaultSettings(const Request& request) {
   neutral_port = *neutral;
   type = header_text(request, "cc-type", "3ph");
   iec60909::sequence_fault_currents(type, 0, 1, 1, 1);  // throws for an unknown type
-  const auto grid_voltage = request.header_number("grid-voltage");
-  Un = request.header_number("cc-voltage").value_or(grid_voltage.value_or(0));
-  if (!(Un > 0 && std::isfinite(Un))) {
-    throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
-  }
-  U_grid = grid_voltage.value_or(Un);
+  find_voltage(request, drawn, warnings);
   icc_type = texts::lower(header_text(request, "Icc-type", "max"));
   tolerance = request.header_number("cc-tolerance").value_or(0.06);
   location = header_text(request, "cc-location", "");
 }
 
+void FaultSettings::find_voltage(const Request& request, Network& drawn,
+                                 std::vector<std::string>& warnings) {
+  const auto given = request.header_number("cc-voltage");
+  Un = given.value_or(request.header_number("grid-voltage").value_or(0));
+  if (!(Un > 0 && std::isfinite(Un))) {
+    throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
+  }
+  const Port* place = drawn.findPort(port);
+  if (!place) return;  // a fault on no point is refused where the sequence networks are built
+  if (!has_levels(drawn)) {
+    drawn.setKnownLevel(*place, drawn.Ubase);
+  } else if (given || !knows_slack_voltage(drawn)) {
+    drawn.setKnownLevel(*place, Un / 1000);
+  } else if (const double own = drawn.Un(*place) * 1000; std::abs(own - Un) > 1e-9 * Un) {
+    Un = own;
+    warnings.push_back(
+        texts::format("tension nominale au point de défaut : %s V, d'après les rapports de "
+                      "transformation (<cc-voltage> absent)",
+                      {numbers::significant(Un, 6)}));
+  }
+}
+
 double FaultSettings::c() const { return iec60909::voltage_factor(Un, icc_type, tolerance); }
-double FaultSettings::cmax() const { return iec60909::voltage_factor(Un, "max", tolerance); }

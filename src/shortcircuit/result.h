@@ -23,6 +23,7 @@ struct ConverterContribution {
 
 /// The network around a device that earths its neutral.
 struct EarthedNetwork {
+  double Un = 0;            ///< nominal voltage, kV line to line
   double c0 = 0;            ///< capacitance to earth of each phase, F
   int coils = 0;            ///< Petersen coils that tune themselves to it together
   bool at_portOut = false;  ///< which terminal of the device is there

@@ -10,6 +10,7 @@
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
+#include "shortcircuit/iec60909.h"
 
 namespace sequence_element {
 namespace {
@@ -28,10 +29,10 @@ bool is_true(const Dipole& dipole, std::string_view key) {
   return word == "true";
 }
 
-Complex crowbar(Dipole& dipole, const Conditions& conditions) {
+Complex crowbar(Dipole& dipole, double Un, const Conditions& conditions) {
   if (conditions.sequence == 0) return Z_OPEN;
   try {
-    return dfig::Dfig(dipole).sc_impedance(dipole.network.Ubase);
+    return dfig::Dfig(dipole).sc_impedance(Un);
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::invalid_value) throw;
     conditions.warnings.push_back(error.what());
@@ -39,10 +40,33 @@ Complex crowbar(Dipole& dipole, const Conditions& conditions) {
   }
 }
 
-Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) {
+/// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The positive sequence
+/// tells the user of it.
+double generator_kg(const Dipole& dipole, double Un, const Conditions& conditions) {
+  if (!is_true(dipole, "scKG")) return 1;
+  const auto remark = [&](std::string_view text, std::initializer_list<texts::Argument> arguments) {
+    if (conditions.sequence == 1) conditions.warnings.push_back(texts::format(text, arguments));
+  };
+  const double SrG = equipment::number(dipole, "Sn", 0);
+  const double cos_phi = equipment::number(dipole, "cosPhiN", 0.8);
+  double UrG = equipment::number(dipole, "Ur", 0);
+  if (UrG == 0) UrG = Un;
+  if (!(SrG > 0 && UrG > 0 && cos_phi > 0 && cos_phi <= 1)) {
+    remark("générateur %s : facteur KG non appliqué (Sn ou cos φ nominal manquant)",
+           {dipole.described()});
+    return 1;
+  }
+  const double cmax = iec60909::voltage_factor(Un * 1000, "max", conditions.tolerance);
+  const double xd = equipment::number(dipole, "Xd", 0) * SrG / (UrG * UrG);
+  const double KG = Un / UrG * cmax / (1 + xd * std::sqrt(1 - cos_phi * cos_phi));
+  remark("générateur %s : x''d = %s pu, facteur de correction KG = %s (CEI 60909)",
+         {dipole.described(), numbers::fixed(xd, 3), numbers::fixed(KG, 4)});
+  return KG;
+}
+
+Complex synchronous_machine(const Dipole& dipole, double Un, const Conditions& conditions) {
   const bool positive = conditions.sequence == 1;
-  const double KG =
-      generator_kg(dipole, conditions.cmax, positive ? &conditions.warnings : nullptr);
+  const double KG = generator_kg(dipole, Un, conditions);
   if (conditions.sequence == 0) {
     if (is_true(dipole, "isolatedNeutral") || !has(dipole, "R0", "X0")) return Z_OPEN;
     return KG * impedance(dipole, "R0", "X0");
@@ -56,17 +80,17 @@ Complex synchronous_machine(const Dipole& dipole, const Conditions& conditions) 
   return KG * (positive || Zi == 0.0 ? Zd : Zi);
 }
 
-Complex generator(Dipole& dipole, const Conditions& conditions) {
+Complex generator(Dipole& dipole, double Un, const Conditions& conditions) {
   if (equipment::var_kind(dipole) == equipment::VarKind::svc ||
       converters::is_current_source(dipole))
     return Z_OPEN;
-  if (dfig::is_dfig(dipole)) return crowbar(dipole, conditions);
-  return synchronous_machine(dipole, conditions);
+  if (dfig::is_dfig(dipole)) return crowbar(dipole, Un, conditions);
+  return synchronous_machine(dipole, Un, conditions);
 }
 
-Complex motor(Dipole& dipole, const Conditions& conditions) {
+Complex motor(Dipole& dipole, double Un, const Conditions& conditions) {
   if (conditions.sequence == 0 || conditions.minimum) return Z_OPEN;
-  return induction::Machine(dipole).sc_impedance(dipole.network.Ubase);
+  return induction::Machine(dipole).sc_impedance(Un);
 }
 
 void set_zero_sequence(Dipole& dipole, Place place, const Conditions& conditions) {
@@ -97,11 +121,12 @@ void set_passive(Dipole& dipole, Place place, const Conditions& conditions) {
 
 }  // namespace
 
-void prepare(Dipole& dipole, Place place, const Conditions& conditions) {
+void prepare(Dipole& dipole, const Site& site, const Conditions& conditions) {
+  const auto [place, Un] = site;
   if (dipole.holdsVoltage()) {
-    dipole.setImpedance(generator(dipole, conditions));
+    dipole.setImpedance(generator(dipole, Un, conditions));
   } else if (induction::is_machine(dipole)) {
-    dipole.setImpedance(motor(dipole, conditions));
+    dipole.setImpedance(motor(dipole, Un, conditions));
   } else if (earthing::is_earthing(dipole) && place == Place::neutral && conditions.sequence != 0) {
     dipole.setImpedance(0);  // the star point of a source carries zero-sequence current only
   } else if (dipole.isBus()) {
@@ -116,31 +141,6 @@ void prepare(Dipole& dipole, Place place, const Conditions& conditions) {
   } else {
     set_passive(dipole, place, conditions);
   }
-}
-
-double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>* remarks) {
-  if (!is_true(dipole, "scKG")) return 1;
-  const double Un = dipole.network.Ubase;
-  const double SrG = equipment::number(dipole, "Sn", 0);
-  const double cos_phi = equipment::number(dipole, "cosPhiN", 0.8);
-  double UrG = equipment::number(dipole, "Ur", 0);
-  if (UrG == 0) UrG = Un;
-  if (!(SrG > 0 && UrG > 0 && cos_phi > 0 && cos_phi <= 1)) {
-    if (remarks) {
-      remarks->push_back(
-          texts::format("générateur %s : facteur KG non appliqué (Sn ou cos φ nominal manquant)",
-                        {dipole.described()}));
-    }
-    return 1;
-  }
-  const double xd = equipment::number(dipole, "Xd", 0) * SrG / (UrG * UrG);
-  const double KG = Un / UrG * cmax / (1 + xd * std::sqrt(1 - cos_phi * cos_phi));
-  if (remarks) {
-    remarks->push_back(
-        texts::format("générateur %s : x''d = %s pu, facteur de correction KG = %s (CEI 60909)",
-                      {dipole.described(), numbers::fixed(xd, 3), numbers::fixed(KG, 4)}));
-  }
-  return KG;
 }
 
 }  // namespace sequence_element

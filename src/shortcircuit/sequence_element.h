@@ -12,8 +12,8 @@ namespace sequence_element {
 /// What the impedances depend on besides the element.
 struct Conditions {
   int sequence = 1;
-  bool minimum = false;  ///< the smallest short-circuit current is wanted
-  double cmax = 1.1;     ///< voltage factor of the largest one
+  bool minimum = false;     ///< the smallest short-circuit current is wanted
+  double tolerance = 0.06;  ///< of a low voltage, as a fraction
   std::vector<std::string>& warnings;
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
@@ -22,13 +22,14 @@ struct Conditions {
 /// with both ends on the neutral's side.
 enum class Place { network, shunt, neutral };
 
+struct Site {
+  Place place;
+  double Un;  ///< nominal voltage there, kV line to line
+};
+
 /// Turns a dipole with its drawn values into what it is in a sequence, with its sources off. Which
 /// side of a transformer is earthed is left to the caller, and so are the devices that earth a
 /// neutral: the zero sequence finds them open.
-void prepare(Dipole& dipole, Place place, const Conditions& conditions);
-
-/// Correction factor of IEC 60909-0 for a generator that asks for it, else 1. The remarks are
-/// optional.
-double generator_kg(const Dipole& dipole, double cmax, std::vector<std::string>* remarks = nullptr);
+void prepare(Dipole& dipole, const Site& site, const Conditions& conditions);
 
 }  // namespace sequence_element

@@ -8,7 +8,6 @@
 #include "circuit/equipment.h"
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
-#include "circuit/parts.h"
 #include "machines/induction.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
@@ -32,8 +31,9 @@ Complex potential(const Port& port, const NetworkState& state) {
 
 SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
                                  const FaultSettings& fault)
-    : network_(drawn.f != 0 ? drawn.f : 50), minimum_(fault.minimum()), cmax_(fault.cmax()) {
-  network_.Ubase = drawn.Ubase;
+    : network_(drawn.f != 0 ? drawn.f : 50),
+      minimum_(fault.minimum()),
+      tolerance_(fault.tolerance) {
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
   told_ = network_.warnings.size();  // by the drawn network
@@ -51,6 +51,12 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
     throw ShortCircuitError("le point de court-circuit est sur le neutre");
   }
 
+  // Both networks are made from the same request, so that their elements have the same numbers.
+  const auto Un = [&](const Port& port) {
+    const Dipole& dipole = *drawn.networkComponents[port.owner().number];
+    return drawn.Un(&port == &port.owner().portIn ? dipole.portIn : dipole.portOut);
+  };
+  Un_ = Un(*fault_port_);
   neutral_side_.emplace(network_, *fault_port_);
 
   const std::vector<Dipole*> dipoles = network_.networkComponents;
@@ -61,10 +67,11 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
     const bool in_on_neutral = neutral_side_->has(dipole->portIn);
     const bool is_shunt = in_on_neutral != neutral_side_->has(dipole->portOut);
     const Place where = is_shunt ? Place::shunt : in_on_neutral ? Place::neutral : Place::network;
-    const Port& towards_network = in_on_neutral ? dipole->portOut : dipole->portIn;
+    const bool from_neutral = is_shunt ? in_on_neutral : neutral_side_->is_neutral(dipole->portIn);
+    const Port& terminal = from_neutral ? dipole->portOut : dipole->portIn;
     Element element{.dipole = dipole,
-                    .place = where,
-                    .shunt_terminal = is_shunt ? &towards_network : nullptr,
+                    .site = {where, Un(terminal)},
+                    .terminal = &terminal,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     const std::string mode = equipment::text(*dipole, "zeroSequence");
@@ -111,13 +118,13 @@ void SequenceNetwork::set_sequence(int sequence, std::vector<std::string>& warni
   fault_->R = INF;
   const sequence_element::Conditions conditions{.sequence = sequence,
                                                 .minimum = minimum_,
-                                                .cmax = cmax_,
+                                                .tolerance = tolerance_,
                                                 .warnings = warnings,
                                                 .missing0 = missing0};
   for (Element& element : elements_) {
     Dipole& dipole = *element.dipole;
     restore(element);
-    sequence_element::prepare(dipole, element.place, conditions);
+    sequence_element::prepare(dipole, element.site, conditions);
     if (!element.stand_in) continue;
     Dipole& stand_in = *element.stand_in;
     stand_in.switch_off();
@@ -148,11 +155,13 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   });
   std::vector<EarthedNetwork> around(2 * network_.networkComponents.size());
   const auto network_at = [&](const Element& element) -> EarthedNetwork& {
-    return around[part.of(place(earthed_point(element)))];
+    return around[part.of(place(*element.terminal))];
   };
+  // Capacitances behind a transformer count with the square of its ratio.
+  const auto square = [](const Element& element) { return element.site.Un * element.site.Un; };
   for (const Element& element : elements_) {
-    if (element.dipole->kind() == Kind::Capacitor && element.shunt_terminal) {
-      network_at(element).c0 += element.dipole->C.value_or(0);
+    if (element.dipole->kind() == Kind::Capacitor && element.site.place == Place::shunt) {
+      network_at(element).c0 += element.dipole->C.value_or(0) * square(element);
     }
   }
   for (const Element* device : devices) {
@@ -161,18 +170,13 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   for (const Element* device : devices) {
     Dipole& dipole = *device->dipole;
     EarthedNetwork& network = earthed_[dipole.number] = network_at(*device);
-    network.at_portOut = &earthed_point(*device) == &dipole.portOut;
+    network.c0 /= square(*device);
+    network.Un = device->site.Un;
+    network.at_portOut = device->terminal == &dipole.portOut;
     const auto neutral = earthing::neutral_impedance(dipole, network);
     if (!neutral.error.empty()) warnings.push_back(dipole.described() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
-}
-
-// The end of a shunt that leads into the network, or to the star point of a source.
-const Port& SequenceNetwork::earthed_point(const Element& device) const {
-  const Dipole& dipole = *device.dipole;
-  if (device.shunt_terminal) return *device.shunt_terminal;
-  return neutral_side_->is_neutral(dipole.portIn) ? dipole.portOut : dipole.portIn;
 }
 
 void SequenceNetwork::solve(const std::string& name) {
@@ -222,46 +226,43 @@ bool SequenceNetwork::is_fault_tied_to_neutral() const {
   return joined.of(place(*fault_port_)) == joined.of(place(*network_.nodes.front()));
 }
 
-// Gives every terminal that conducting elements join to the start its potential while no current
-// flows, except those on the neutral's side.
-void SequenceNetwork::spread(const Port& start, Complex potential, Potentials& potentials) const {
-  std::vector<const Port*> reached;
-  const auto reach = [&](const Port& port, Complex V) {
-    for (const Port* member : network_.portsAt(port)) {
-      potentials[place(*member)] = V;
-      reached.push_back(member);
-    }
-  };
-  reach(start, potential);
-  for (std::size_t k = 0; k < reached.size(); ++k) {
-    const Port& port = *reached[k];
-    const Dipole& dipole = port.owner();
-    const bool forward = &port == &dipole.portIn;
-    const Port& other = forward ? dipole.portOut : dipole.portIn;
-    if (potentials[place(other)] || is_inf(dipole.Z()) || neutral_side_->has(other)) continue;
-    const Complex V = *potentials[place(port)];
-    reach(other, forward ? V / dipole_ratio(dipole) : V * dipole_ratio(dipole));
+// What conducts between two points of the network.
+std::vector<Joint> SequenceNetwork::joints() const {
+  std::vector<Joint> joints;
+  for (const Dipole* dipole : network_.networkComponents) {
+    const Port &in = dipole->portIn, &out = dipole->portOut;
+    if (is_inf(dipole->Z()) || neutral_side_->has(in) || neutral_side_->has(out)) continue;
+    joints.push_back({junction(in), junction(out), dipole_ratio(*dipole), dipole->Y()});
   }
+  return joints;
 }
 
 NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources) const {
-  Potentials potentials(2 * network_.networkComponents.size());
-  spread(*fault_port_, at_fault, potentials);
-  for (const Element& element : elements_) {
-    if (!is_source(*element.dipole)) continue;
-    for (const Port* port : {&element.dipole->portIn, &element.dipole->portOut}) {
-      if (neutral_side_->has(*port) || potentials[place(*port)]) continue;
-      spread(*port, at_other_sources, potentials);
+  std::vector<Held> sources{{junction(*fault_port_), at_fault}};
+  const auto add = [&](bool slack) {
+    for (const Element& element : elements_) {
+      const Dipole& dipole = *element.dipole;
+      if (!is_source(dipole) || (dipole.kind() == Kind::SlackBus) != slack) continue;
+      for (const Port* port : {&dipole.portIn, &dipole.portOut}) {
+        if (neutral_side_->has(*port)) continue;
+        sources.push_back({junction(*port), at_other_sources * element.site.Un / Un_});
+      }
     }
+  };
+  if (at_other_sources != 0.0) {
+    add(true);  // the first in each part holds it
+    add(false);
   }
+  const int places = 2 * static_cast<int>(network_.networkComponents.size());
+  const std::vector<Complex> potentials = no_load_voltages(places, joints(), sources);
   NetworkState state;
   state.reserve(elements_.size());
   for (const Element& element : elements_) {
     const Dipole& dipole = *element.dipole;
-    const Complex Vin = potentials[place(dipole.portIn)].value_or(0);
-    const Complex Vout = potentials[place(dipole.portOut)].value_or(0);
+    const Complex Vin = potentials[junction(dipole.portIn)];
+    const Complex Vout = potentials[junction(dipole.portOut)];
     // Without current a conducting element has a voltage only when it is a source to the neutral.
-    const bool has_voltage = element.shunt_terminal || is_inf(dipole.Z());
+    const bool has_voltage = element.site.place == Place::shunt || is_inf(dipole.Z());
     state.push_back({0, has_voltage ? voltage(dipole, Vin, Vout) : 0, Vin, Vout});
   }
   return state;
@@ -272,7 +273,7 @@ SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool 
   fault_->R = short_circuited ? 0 : INF;
   for (const Feed& feed : feeds) {
     const Element& converter = elements_[feed.converter];
-    const bool outwards = converter.shunt_terminal == &converter.dipole->portOut;
+    const bool outwards = converter.terminal == &converter.dipole->portOut;
     converter.stand_in->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
     converter.stand_in->phase = std::arg(feed.J);
   }

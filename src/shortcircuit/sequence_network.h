@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "circuit/network.h"
+#include "circuit/parts.h"
+#include "nodal/no_load.h"
 #include "request/request.h"
 #include "shortcircuit/fault_settings.h"
 #include "shortcircuit/neutral_side.h"
@@ -32,7 +34,7 @@ Complex potential(const Port& port, const NetworkState& state);
 /// drawn terminal stays where it is, and the fault with it.
 class SequenceNetwork {
  public:
-  /// Builds the request's network anew, with the frequency and base voltage of `drawn`. Throws a
+  /// Builds the request's network anew, with the frequency and voltage levels of `drawn`. Throws a
   /// ShortCircuitError when the neutral or the fault is nowhere, or when they are the same.
   SequenceNetwork(const Request& request, const Network& drawn, const FaultSettings& fault);
 
@@ -40,9 +42,14 @@ class SequenceNetwork {
   Dipole& element(std::size_t k) const { return *elements_[k].dipole; }
   /// The terminal on the network's side of an element whose other one is on the neutral's side;
   /// null for every other element.
-  const Port* shunt_terminal(std::size_t k) const { return elements_[k].shunt_terminal; }
+  const Port* shunt_terminal(std::size_t k) const {
+    const Element& element = elements_[k];
+    return element.site.place == sequence_element::Place::shunt ? element.terminal : nullptr;
+  }
 
   const Port& fault_port() const { return *fault_port_; }
+  /// Nominal voltage of an element, kV line to line: on the network's side of a shunt.
+  double Un(std::size_t k) const { return elements_[k].site.Un; }
 
   /// Whether a generator or motor, and not just a load that stays in, feeds the fault in the
   /// present sequence. Converters do not count.
@@ -65,7 +72,7 @@ class SequenceNetwork {
 
   /// The state without any current: ideal transformers pass the potential of the fault on by their
   /// ratio. Parts of the network that it does not reach are at the potential of their own source,
-  /// and at 0 without one.
+  /// which is given at the level of the fault, and at 0 without one.
   NetworkState at_rest(Complex at_fault, Complex at_other_sources) const;
 
   struct Feed {
@@ -86,20 +93,19 @@ class SequenceNetwork {
   };
   struct Element {
     Dipole* dipole;
-    sequence_element::Place place;
-    const Port* shunt_terminal;
+    sequence_element::Site site;
+    const Port* terminal;  ///< the one on the network's side, or at the star point of a source
     Series drawn;
     Value phaseShift;            ///< as drawn
     Dipole* stand_in = nullptr;  ///< the earthed winding, or the converter's source
   };
-  using Potentials = std::vector<std::optional<Complex>>;  ///< by terminal
 
   Dipole& connect(Dipole& dipole, Port& in, Port& out);
   void restore(Element& element) const;
   void earth_neutrals(std::vector<std::string>& warnings);
   bool is_fault_tied_to_neutral() const;
-  const Port& earthed_point(const Element& device) const;
-  void spread(const Port& start, Complex potential, Potentials& potentials) const;
+  int junction(const Port& port) const { return place(*network_.portsAt(port).front()); }
+  std::vector<Joint> joints() const;
   void solve(const std::string& name);
   NetworkState read_state() const;
 
@@ -108,7 +114,8 @@ class SequenceNetwork {
   std::vector<Element> elements_;
   int sequence_ = 1;
   bool minimum_;
-  double cmax_;
+  double tolerance_;
+  double Un_;  ///< at the fault, kV
   EarthedNetworks earthed_;
   Port* fault_port_ = nullptr;
   std::optional<NeutralSide> neutral_side_;

@@ -21,13 +21,13 @@ struct Converter {
   double Isk;  ///< A
 };
 
-std::vector<Converter> find_converters(const SequenceNetwork& network, double U_grid,
+std::vector<Converter> find_converters(const SequenceNetwork& network,
                                        std::vector<std::string>& warnings) {
   std::vector<Converter> found;
   for (std::size_t k = 0; k < network.size(); ++k) {
     Dipole& dipole = network.element(k);
     if (!converters::is_current_source(dipole)) continue;
-    const double Isk = converters::current(dipole, U_grid);
+    const double Isk = converters::current(dipole, network.Un(k));
     if (!(Isk > 0)) {
       warnings.push_back(
           texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
@@ -79,8 +79,8 @@ Complex unit(Complex z) { return z == 0.0 ? 1 : z / std::abs(z); }
 /// One fault, from the request to the superposition of its parts.
 class Calculation {
  public:
-  Calculation(const Request& request, const Network& drawn, std::vector<std::string>& warnings)
-      : fault_(request), network_(request, drawn, fault_), warnings_(warnings) {}
+  Calculation(const Request& request, Network& drawn, std::vector<std::string>& warnings)
+      : fault_(request, drawn, warnings), network_(request, drawn, fault_), warnings_(warnings) {}
 
   ShortCircuitSolution solve() {
     result_.c = fault_.c();
@@ -142,7 +142,7 @@ void Calculation::find_impedances() {
 // Every converter's current raises the voltage of the fault in phase with E. Where no other source
 // feeds the fault, the currents lag the voltage by a quarter period.
 void Calculation::find_feeds() {
-  const std::vector<Converter> found = find_converters(network_, fault_.U_grid, warnings_);
+  const std::vector<Converter> found = find_converters(network_, warnings_);
   result_.island = !fed_by_machines_ && !found.empty();
   for (const Converter& converter : found) {
     const Port& bus = *network_.shunt_terminal(converter.element);
@@ -304,7 +304,7 @@ ShortCircuitSolution Calculation::superpose() {
 
 }  // namespace
 
-ShortCircuitSolution solve_short_circuit(const Request& request, const Network& network,
+ShortCircuitSolution solve_short_circuit(const Request& request, Network& network,
                                          std::vector<std::string>& warnings) {
   return Calculation(request, network, warnings).solve();
 }

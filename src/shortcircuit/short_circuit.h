@@ -15,7 +15,8 @@ struct ShortCircuitSolution {
 
 /// Computes the fault that a request asks for, after IEC 60909: an equivalent voltage source at the
 /// fault, symmetrical components, and converters as limited current sources. The request's network
-/// gives its frequency and base voltage and stays as it is. Throws a ShortCircuitError when the
-/// fault cannot be computed; remarks go to the warnings.
-ShortCircuitSolution solve_short_circuit(const Request& request, const Network& network,
+/// gives its frequency and voltage levels, which follow from that of the fault where it is known,
+/// and stays as it is otherwise. Throws a ShortCircuitError when the fault cannot be computed;
+/// remarks go to the warnings.
+ShortCircuitSolution solve_short_circuit(const Request& request, Network& network,
                                          std::vector<std::string>& warnings);

@@ -497,7 +497,9 @@ TEST(ShortCircuit, FaultOnAPointThatTerminalsOnlyList) {
   ASSERT_NE(text.find(joined), std::string::npos);
   text.insert(text.find(joined) + joined.size(), ", 99");
   std::vector<std::string> warnings;
-  const auto named = solve_short_circuit(Request(text), Network(), warnings);
+  Network drawn;
+  create_network(drawn, Request(text));
+  const auto named = solve_short_circuit(Request(text), drawn, warnings);
   EXPECT_COMPLEX(named.result.Z1, Complex(0.6, 3.5), 1e-9);
 }
 
@@ -508,6 +510,7 @@ TEST(ShortCircuit, RefusesWhatItCannotCompute) {
     drawing.add("SlackBus", generator, "A", "N");
     const Request request(headers + element("fault-port-Id", fault_port) + drawing.text());
     Network network;
+    create_network(network, request);
     std::vector<std::string> warnings;
     try {
       solve_short_circuit(request, network, warnings);
