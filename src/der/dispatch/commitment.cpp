@@ -28,6 +28,21 @@ void add_minimum_times(Programme& m, const Genset& genset, const Indices& u, con
   }
 }
 
+/// Lets a set run on where it would start or stop too soon.
+void keep_minimum_times(const Genset& genset, std::vector<char>& runs) {
+  const int T = static_cast<int>(runs.size());
+  const int min_up = std::min(genset.min_up, T);
+  const int min_down = std::min(genset.min_down, T);
+  std::vector<int> next(T + 1, 2 * T);  // step from which on it is wanted again
+  for (int t = T - 1; t >= 0; --t) next[t] = runs[t] ? t : next[t + 1];
+  int end = 0;  // of the time that it runs at least
+  for (int t = 0; t < T; ++t) {
+    const bool ran = t > 0 ? runs[t - 1] : genset.initial_on;
+    if (runs[t] && !ran) end = t + min_up;
+    if (!runs[t] && ran) runs[t] = t < end || (t > 0 && next[t] < t + min_down);
+  }
+}
+
 }  // namespace
 
 void add_gensets(Programme& m) {
@@ -50,9 +65,35 @@ void add_gensets(Programme& m) {
     if (const double ramp = genset.ramp_kw_per_h.value_or(0) * m.dt; ramp != 0) {
       m.model.add({{later(p)}, {earlier(p), -1.0}}, {.lo = -ramp, .hi = ramp});
     }
+    const Genset* twin = twin_before(m.problem.gensets, k);
+    if (twin && genset.min_up <= 1 && genset.min_down <= 1) {
+      m.model.add({{u}, {m.block("u_" + twin->name), -1.0}}, {.hi = 0.0});
+      m.model.add({{p}, {m.block("p_" + twin->name), -1.0}}, {.hi = 0.0});
+    }
     m.balance.push_back({p, 1});
     m.reserve.push_back({u, p_rated});
     m.reserve.push_back({p, -1});
+  }
+}
+
+void settle_gensets(const Programme& m, Series& x) {
+  constexpr double rounding = 1e-5;
+  Series taken(m.T);  // by loads, batteries, vehicles and the grid
+  for (const Share& share : m.balance) {
+    for (int t = 0; share.coefficient > 0 && t < m.T; ++t) taken[t] += x[share.columns[t]];
+  }
+  for (const Genset& genset : m.problem.gensets) {
+    const Indices u = m.block("u_" + genset.name);
+    const double least = genset.p_min_pu * genset.p_rated;
+    std::vector<char> runs(m.T);
+    for (int t = 0; t < m.T; ++t) {
+      runs[t] = x[u[t]] > rounding && least * (1 - rounding) <= taken[t] + rounding;
+    }
+    keep_minimum_times(genset, runs);
+    for (int t = 0; t < m.T; ++t) {
+      x[u[t]] = runs[t];
+      if (runs[t]) taken[t] -= least;
+    }
   }
 }
 

@@ -25,6 +25,8 @@ struct Genset {
   std::optional<double> ramp_kw_per_h;  ///< largest change of output; 0 is no limit either
   double co2_kg_per_l = 2.68;
   bool initial_on = false;  ///< runs before the first step, which is then no start
+
+  bool operator==(const Genset&) const = default;
 };
 
 /// A battery. Its states of charge are shares of `e_kwh`.
@@ -40,6 +42,8 @@ struct Storage {
   double soc0 = 0.5;     ///< before the first step
   bool cyclic = true;    ///< ends with at least `soc0`
   double deg_cost = 30;  ///< wear, F for each kWh discharged
+
+  bool operator==(const Storage&) const = default;
 };
 
 /// The connection to the public grid. A single price holds for all steps.

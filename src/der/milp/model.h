@@ -100,6 +100,7 @@ struct SolveOptions {
   double mip_rel_gap = 1e-4;
   bool relaxed = false;  ///< integer columns may take any value within their bounds
   bool verbose = false;
+  const Series* cost = nullptr;   ///< of each column, in place of the model's
   const Series* start = nullptr;  ///< a point to begin with, as in `Solution::x`
   /// A point whose integers, rounded, stay as they are while everything else moves.
   const Series* held = nullptr;

@@ -23,11 +23,14 @@ class Search {
         plans_(model) {}
 
   Solution run() {
+    const double seconds = deadline().seconds();
     const Solution relaxed = solve_with_all_rows({.relaxed = true});
     if (relaxed.n_int == 0) return relaxed;
+    excess_ = 2 * (seconds - deadline().seconds());
     take_bound(relaxed);
     if (options_.start) plan(settled(*options_.start));
     if (!is_proven()) plan(settled(relaxed.x));
+    if (!is_proven() && hints_.fixed_costs) plan_gathered(relaxed.x);
     if (!is_proven() && hints_.add_near) hints_.add_near(model_, relaxed.x);
     if (!hints_.eased.empty()) improve(Integers::without_eased);
     // A plan that costs as little as the easier programme's point lacks nothing but proof.
@@ -43,6 +46,8 @@ class Search {
   static constexpr double rounding = 1e-6;
 
   const Deadline& deadline() const { return best_ ? planned_end_ : last_end_; }
+
+  double seconds_to_improve() const { return deadline().seconds() - (best_ ? excess_ : 0); }
 
   // The constant has no part in the gap.
   double cost(const Solution& solution) const { return solution.objective - model_.constant; }
@@ -90,18 +95,40 @@ class Search {
     }
   }
 
+  // A tenth of a running set is charged with what a whole one costs, and one that can't run with
+  // ever more, until the columns have gathered where they are worth their price.
+  void plan_gathered(Series x) {
+    constexpr int most_rounds = 10;
+    constexpr double dearer = 10;
+    Series whole = settled(x);
+    Series cost = model_.cost;
+    try {
+      for (int round = 0; round < most_rounds && seconds_to_improve() > 0; ++round) {
+        for (int k = 0; k < model_.columns(); ++k) {
+          if (!model_.is_integer[k] || x[k] < rounding) continue;
+          cost[k] = whole[k] > 0 ? model_.cost[k] * whole[k] / x[k] : dearer * cost[k];
+        }
+        x = solve_with_all_rows({.relaxed = true, .cost = &cost}).x;
+        whole = settled(x);
+      }
+    } catch (const InfeasibleError&) {
+      // Time has run out.
+    }
+    plan(whole);
+  }
+
   // Solves again as long as the plan shows rows that were missing.
   void improve(Integers integers) {
-    for (int rows = -1; !is_proven() && model_.rows() > rows && !deadline().passed();) {
+    for (int rows = -1; !is_proven() && model_.rows() > rows && seconds_to_improve() > 0;) {
       rows = model_.rows();
       Model programme = model_;
       if (integers == Integers::without_eased) {
         for (const int column : hints_.eased) programme.is_integer[column] = false;
       }
       // The rest of the time is for the model's own integers, or for the plan.
-      const double share = integers == Integers::all ? 0.9 : 0.75;
+      constexpr double share = 0.75;
       try {
-        const Solution solution = programme.solve({.time_limit = share * deadline().seconds(),
+        const Solution solution = programme.solve({.time_limit = share * seconds_to_improve(),
                                                    .mip_rel_gap = options_.mip_rel_gap,
                                                    .start = best_ ? &best_->x : nullptr});
         take_bound(solution);
@@ -120,6 +147,7 @@ class Search {
   const SolveOptions& options_;
   const Deadline planned_end_;
   const Deadline last_end_;  // without a plan
+  double excess_ = 0;  // s that the solver may take beyond its time in a programme of this size
   Solver plans_;
   std::optional<Solution> best_;
   double bound_ = -INF;        // no point costs less

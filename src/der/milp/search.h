@@ -15,6 +15,10 @@ struct Hints {
   /// charging while it discharges. They are left to `settle` as long as that costs nothing.
   Indices eased = {};
 
+  /// Whether integer columns cost much by themselves, as sets that run. The relaxed programme then
+  /// has many run in part, and what these suggest is a poor plan.
+  bool fixed_costs = false;
+
   /// Adds the rows that a point breaks, of a family too large to state in full. False when there
   /// are none. What is found when time runs out may still break some.
   std::function<bool(Model& model, const Series& x)> add_broken = {};

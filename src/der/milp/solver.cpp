@@ -13,6 +13,10 @@ namespace {
 // What is left to the calculation after a solve that used all of its time.
 constexpr double answer_seconds = 1.5;
 
+// The presolve rule that substitutes sums of columns. It cuts off the optimum of some programmes,
+// and the next best point is then called optimal (HiGHS 1.10.0).
+constexpr HighsInt aggregator = 1 << 12;
+
 void require(HighsInt status, const char* what) {
   if (status != kHighsStatusError) return;
   throw runtime_error(std::string("optimisation : ") + what);
@@ -88,6 +92,7 @@ struct Solver::Programme {
   void set(const SolveOptions& options) const {
     require(Highs_setBoolOptionValue(highs, "output_flag", options.verbose), "output_flag");
     require(Highs_setIntOptionValue(highs, "threads", 1), "threads");
+    require(Highs_setIntOptionValue(highs, "presolve_rule_off", aggregator), "presolve_rule_off");
     require(Highs_setBoolOptionValue(highs, "solve_relaxation", options.relaxed || options.held),
             "relaxation");
     require(Highs_setDoubleOptionValue(highs, "mip_rel_gap", options.mip_rel_gap), "mip_rel_gap");
@@ -138,6 +143,15 @@ struct Solver::Programme {
             "bornes refusées");
   }
 
+  // Prices the columns otherwise, or as the model does.
+  void price(const Series* cost) {
+    if (!cost && !repriced) return;
+    repriced = cost != nullptr;
+    require(Highs_changeColsCostByRange(highs, 0, model.columns() - 1,
+                                        (cost ? *cost : model.cost).data()),
+            "coûts refusés");
+  }
+
   Solution solution(HighsInt status, const SolveOptions& options) const {
     Solution result;
     result.status = in_words(status);
@@ -166,6 +180,7 @@ struct Solver::Programme {
   void* highs;
   int passed_rows = 0;
   bool holding = false;
+  bool repriced = false;
 };
 
 Solver::Solver(const Model& model) : programme_(std::make_unique<Programme>(model)) {
@@ -180,6 +195,7 @@ Solution Solver::solve(const SolveOptions& options) {
   programme_->pass_rows();
   programme_->set(options);
   programme_->hold(options.held);
+  programme_->price(options.cost);
   if (options.start) {
     require(Highs_setSolution(highs, options.start->data(), nullptr, nullptr, nullptr),
             "point de départ refusé");

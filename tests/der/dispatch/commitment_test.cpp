@@ -52,6 +52,25 @@ TEST(Commitment, KeepsMinimumTimes) {
   }
 }
 
+// Plans that only swap equal sets cost the same: the search knows one of them.
+TEST(Commitment, OfEqualSetsTheFirstRunsFirst) {
+  DispatchProblem problem = site({30, 150, 60, 150, 30, 220});
+  for (const char* name : {"A", "B", "C"}) {
+    problem.gensets.push_back({.name = name, .p_rated = 100, .ramp_kw_per_h = 60});
+  }
+  const DispatchResult result = solve_dispatch(problem);
+  expect_near(result.series.at("u_A"), {1, 1, 1, 1, 1, 1});
+  expect_near(result.series.at("u_B"), {0, 1, 0, 1, 0, 1});
+  expect_near(result.series.at("u_C"), {0, 0, 0, 0, 0, 1});
+
+  // With minimum times it can be cheaper that the first one stops first.
+  problem.demand.load = {60, 110, 60};
+  for (Genset& genset : problem.gensets) genset.min_up = 2;
+  double running = 0;
+  for (const auto& steps : solve_dispatch(problem).schedule.gensets) running += sum(steps.u);
+  EXPECT_NEAR(running, 4, 1e-5);
+}
+
 TEST(Commitment, KeepsItsRampAndReserve) {
   DispatchProblem problem = site({50, 100});
   problem.gensets = {{.name = "DG", .p_rated = 100, .ramp_kw_per_h = 40}};
