@@ -73,9 +73,13 @@ void Network::checkLoadFlowNetwork() const {
     throw refusal(
         texts::format("SlackBus %s : tension V manquante ou nulle", {equipment::label(slack, "")}));
   }
-  const bool ideal = std::ranges::any_of(
+  const auto ideal = std::ranges::find_if(
       branches, [](const Branch& branch) { return branch.equivalent().isIdeal(); });
-  if (ideal) throw refusal("branche d'impédance nulle entre bus : non supportée en load flow");
+  if (ideal == branches.end()) return;
+  std::vector<std::string> names;
+  for (const Branch::Link& link : ideal->chain) names.push_back(link.dipole->described());
+  throw refusal("branche d'impédance nulle entre bus : non supportée en load flow : " +
+                texts::join(names, "+"));
 }
 
 std::pair<std::vector<double>, std::vector<double>> computeBusPowers(

@@ -88,10 +88,18 @@ void report(const Capability& generator) {
   constexpr double tolerance = 1e-6;  // MW and Mvar
   if (generator.limit != 0) {
     const double vset = d.V > 0 ? d.V / d.Un() : 1;
-    warnings.push_back(
-        texts::format("%s : réactif en butée %s (%s Mvar) : tension %s pu au lieu de %s pu",
-                      {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen),
-                       fixed3(v), fixed3(vset)}));
+    const std::string reached = texts::format(
+        "%s : réactif en butée %s (%s Mvar) : tension ",
+        {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen)});
+    const double missing = std::abs(v - vset);
+    if (missing < 1e-6) {
+      warnings.push_back(reached + fixed3(v) + " pu tenue par d'autres");
+    } else {
+      const int digits = missing < 1e-3 ? 6 : 3;
+      warnings.push_back(reached +
+                         texts::format("%s pu au lieu de %s pu",
+                                       {numbers::fixed(v, digits), numbers::fixed(vset, digits)}));
+    }
   } else if (d.kind() == Kind::SlackBus &&
              !(range.Qmin - tolerance <= solved.Qgen && solved.Qgen <= range.Qmax + tolerance)) {
     warnings.push_back(texts::format(

@@ -50,6 +50,18 @@ void LoadFlow::find_busbars() {
   }
 }
 
+std::map<int, double> LoadFlow::held_busbars() const {
+  std::map<int, double> held;
+  for (const Injection& injection : injections_) {
+    const bool is_slack = injection.dipole->kind() == Kind::SlackBus;
+    if (!is_slack && !injection.V) continue;
+    const double v = injection.V.value_or(injection.dipole->V) / network.Un(injection.node);
+    const auto [entry, is_first] = held.try_emplace(busbar(injection.node), v);
+    if (is_slack) entry->second = v;
+  }
+  return held;
+}
+
 Injection& LoadFlow::add_injection(Dipole& dipole, int node) {
   Injection& injection = injections_.emplace_back(Injection{.dipole = &dipole, .node = node});
   injection.generated = {dipole.Pgen, dipole.Qgen};

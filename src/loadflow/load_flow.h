@@ -49,6 +49,9 @@ class LoadFlow {
   /// The node that stands for a busbar: this one and all that closed switches join to it.
   int busbar(int node) const { return busbars_.empty() ? node : busbars_[node]; }
 
+  /// The voltages that the slack and generators hold, by busbar, per unit of the nominal one.
+  std::map<int, double> held_busbars() const;
+
   /// What the slack, or a generator that holds the voltage of the node, gives beyond what it is
   /// said to generate, MVA.
   Complex balance(int node) const;
@@ -89,6 +92,7 @@ class LoadFlow {
   void set_held_voltages();
   void start();
   bool solve();
+  std::string unsupplied() const;
   BusValues powers_of(const Injection& injection) const;
   const Injection* leader(int node) const;
   double held_voltage(int node) const;

@@ -7,8 +7,9 @@
 
 SteppedRegulator::Move SteppedRegulator::move() const {
   if (!automatic) return {};
-  const bool low = v < lo();
-  const bool high = v > hi();
+  constexpr double rounding = 1e-9;
+  const bool low = v < lo() - rounding;
+  const bool high = v > hi() + rounding;
   if (!low && !high) return {};
   const double gap = low ? lo() - v : v - hi();
   const int step = low ? effect : -effect;
@@ -16,9 +17,8 @@ SteppedRegulator::Move SteppedRegulator::move() const {
 }
 
 bool SteppedRegulator::is_stuck() const {
-  constexpr double tolerance = 1e-9;
   const Move wanted = move();
-  return wanted.step == 0 && wanted.gap > tolerance;
+  return wanted.step == 0 && wanted.gap > 0;
 }
 
 bool asks_to_regulate(const Dipole& dipole, std::string_view key) {

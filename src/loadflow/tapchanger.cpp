@@ -71,7 +71,8 @@ std::vector<TapChanger> collect(Network& network) {
   if (changers.empty()) return changers;
   find_nodes(network, changers);
   for (TapChanger& changer : changers) {
-    changer.automatic = changer.automatic && changer.node.value_or(0) != 0;
+    changer.automatic =
+        changer.automatic && changer.node.value_or(0) != 0 && !changer.branch->equivalent().open;
   }
   return changers;
 }

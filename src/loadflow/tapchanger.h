@@ -27,8 +27,8 @@ struct TapChanger : SteppedRegulator {
   void apply() const;  ///< gives the dipole the present tap
 };
 
-/// The tap changers of a network whose branches are found. One whose regulated side ends nowhere or
-/// on the neutral is not automatic.
+/// The tap changers of a network whose branches are found. One whose branch is open, or whose
+/// regulated side is the neutral, is not automatic.
 std::vector<TapChanger> collect(Network& network);
 
 /// Puts every tap changer on its initial tap. Where the calculation moves none, it warns of each

@@ -39,8 +39,7 @@ PowerLaw VarCompensator::output() const {
   return {.by_square = rating};
 }
 
-void VarCompensator::read(const LoadFlow& flow) {
-  const double v = flow.voltage(injection->node);
+void VarCompensator::see(double v) {
   q = output().at(v).imag();
   range = limits(v);
   above = v - (vref - droop() * q);
@@ -62,6 +61,15 @@ std::vector<VarCompensator> collect_var(LoadFlow& flow) {
       device.injection = injection;
       device.read(flow);
     }
+  }
+  // On its droop line, a device with little slope could ask for a current beyond all measure
+  // through the switch to a generator that holds another voltage.
+  const std::map<int, double> held = flow.held_busbars();
+  for (VarCompensator& device : devices) {
+    const auto voltage = held.find(flow.busbar(device.injection->node));
+    if (voltage == held.end()) continue;
+    device.see(voltage->second);
+    device.limit = device.wanted_limit();
   }
   return devices;
 }

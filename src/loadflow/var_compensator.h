@@ -33,7 +33,8 @@ struct VarCompensator : LimitedRegulator {
 
   Injection* injection = nullptr;  ///< in the load flow that regulates it
   void configure() { injection->following = output(); }
-  void read(const LoadFlow& flow);  ///< the last run
+  void read(const LoadFlow& flow) { see(flow.voltage(injection->node)); }  ///< the last run
+  void see(double v);  ///< takes over the voltage and what follows from it
 };
 
 /// The devices of a load flow, in the order of the network's components. Warns of those drawn as

@@ -64,6 +64,13 @@ std::unique_ptr<Method> load_flow_method(const std::string& name) {
 Outcome load_flow(Network& network, const Request& request) {
   network.getAdmittanceMatrix();
   network.checkLoadFlowNetwork();
+  for (const Dipole* dipole : network.networkComponents) {
+    if (!dipole->isVoltageSource() && !dipole->isCurrentSource()) continue;
+    network.warnings.push_back(
+        texts::format("%s : une source n'alimente pas un load flow, seule son impédance compte "
+                      "(dessiner un SlackBus ou un PVbus)",
+                      {dipole->described()}));
+  }
   regulation::solve_load_flow(network, load_flow_method(request.header("method", "").text()));
   network.checkResults();
   return {};

@@ -48,7 +48,8 @@ TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
   };
   EXPECT_EQ(refused(), "");
   line1.Xs = 0;
-  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
+  line1.name = "D1";
+  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow : D1");
   slack.V = 0;
   EXPECT_EQ(refused(), "SlackBus 0 : tension V manquante ou nulle");
   slack.setType("PVbus");

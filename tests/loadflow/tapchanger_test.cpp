@@ -129,6 +129,23 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
   EXPECT_EQ(pumping.transformer.tap, pumping.transformer.out_tags.at("tap-ratio").number());
 }
 
+TEST(TapChanger, AtTheEdgeOfItsBandItStays) {
+  Feeder feeder(false, {{"tapMode", "auto"}, {"tapVset", 1.01}, {"tapBand", 0.02}});
+  feeder.grid.on(2, kinds::PVbus(feeder.grid, {.V = 10}));
+  feeder.grid.regulate();
+  EXPECT_EQ(tag(feeder.transformer, "tap-pos"), 0);
+}
+
+TEST(TapChanger, BetweenOpenBreakersItStays) {
+  Feeder feeder(false, {});
+  feeder.grid.line(2, 4, INF);
+  Dipole& spare = feeder.grid.line(4, 5, {0, 0.05});
+  spare.extra = {{"tapMode", "auto"}, {"tapPos", 1}};
+  feeder.grid.line(5, 3, INF);
+  feeder.grid.regulate();
+  EXPECT_EQ(tag(spare, "tap-pos"), 1);
+}
+
 TEST(TapChanger, WithNothingToRegulateItStaysFixed) {
   Feeder feeder(false, {{"tapPos", -1}, {"tapMode", "auto"}, {"tapNode", "primary"}});
   EXPECT_EQ(tag(feeder.transformer, "tap-pos"), -1);  // the source holds that side

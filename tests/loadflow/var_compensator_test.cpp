@@ -117,6 +117,23 @@ TEST(VarCompensator, SharesItsBusWithOthers) {
 }
 
 // It can only absorb, so its slope refers to that.
+// The generator holds 1 per unit, which the devices want higher and lower.
+TEST(VarCompensator, BehindASwitchBesideAGenerator) {
+  for (const double vref : {0.97, 1.03}) {
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10.1}));
+    grid.line(1, 2, {0.01, 0.1});
+    grid.on(2, kinds::PVbus(grid, {.V = 10}));
+    grid.line(2, 3, 1e-4).setType("Switch");
+    Dipole& statcom = grid.on(3, device(grid, "statcom", 20));
+    statcom.extra["statSlope"] = 0;
+    statcom.extra["statVref"] = vref;
+    grid.regulate();
+    ASSERT_TRUE(grid.converged.value()) << vref;
+    EXPECT_NEAR(statcom.solved->Qgen, vref > 1 ? 20 : -20, 0.01);
+  }
+}
+
 TEST(VarCompensator, WithoutACapacitiveRating) {
   Grid grid;
   grid.on(1, kinds::SlackBus(grid, {.V = 10.5}));

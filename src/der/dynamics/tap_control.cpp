@@ -39,8 +39,10 @@ class TapChanger {
   double ratio() const { return 1 + pos_ * control_.pct / 100; }
 
   int wanted_move(double v, double t) {
-    const bool low = v < control_.vset - control_.band / 2;
-    const bool high = v > control_.vset + control_.band / 2;
+    constexpr double rounding = 1e-9;
+    const double far = control_.band / 2 + rounding;
+    const bool low = v < control_.vset - far;
+    const bool high = v > control_.vset + far;
     if (!low && !high) {
       t_out_.reset();
       t_last_.reset();
