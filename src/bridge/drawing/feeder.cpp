@@ -41,37 +41,46 @@ class Conversion {
     if (topology_.net.f != 0) feeder_.f = topology_.net.f;
     if (slack.V != 0) feeder_.v_source_pu = slack.V / topology_.kv[topology_.slack];
     feeder_.angle_source_deg = slack.phase * 180 / std::numbers::pi;
-    for (int node = 1; node < topology_.n; ++node) feeder_.add_bus(name(node), topology_.kv[node]);
+    for (int node = 1; node < topology_.n; ++node) feeder_.add_bus(name(node), Ubase_);
   }
 
+  // An element whose ratio is that of the nominal voltages at its ends is a line.
   bool is_transformer(const SeriesElement& element) const {
-    const auto has_ratio = [](const Branch* branch) { return branch->equivalent().hasRatio; };
-    if (options_.taps_as_lines && std::ranges::none_of(element.branches, has_ratio)) return false;
-    return topology_.series_tap(element) != nullptr;
+    const auto is_line = [this](const Branch* branch) {
+      const double nominal = topology_.kv[branch->nodeIn] / topology_.kv[*branch->nodeOut];
+      const bool has_taps = !options_.taps_as_lines && Topology::changer(*branch);
+      return !has_taps && std::abs(branch->equivalent().ratio / nominal - 1.0) <= 1e-9;
+    };
+    if (std::ranges::all_of(element.branches, is_line)) return false;
+    topology_.series_tap(element);  // refuses those that are no single transformer
+    return true;
   }
 
   void add_series(const SeriesElement& element) {
+    const int downstream = topology_.downstream(element);
+    const double referral = Ubase_ / topology_.kv[downstream];
+    const double ampacity = topology_.ampacity(element) / referral;
     if (is_transformer(element)) {
       const FeederTransformer seen = topology_.feeder_transformer(element);
       constexpr double s_kva = 1000;  // what the impedance refers to
       const Complex percent = 100.0 * seen.z / (seen.kv2 * seen.kv2 * kilo / s_kva);
       feeder_.add_transformer({.frm = name(seen.upstream),
                                .to = name(seen.downstream),
-                               .kv1 = seen.kv1,
-                               .kv2 = seen.kv2,
+                               .kv1 = seen.kv1 * Ubase_ / topology_.kv[seen.upstream],
+                               .kv2 = Ubase_,
                                .s_kva = s_kva,
                                .r_pct = percent.real(),
                                .x_pct = percent.imag(),
                                .name = topology_.series_name(element),
-                               .ampacity = topology_.ampacity(element)});
+                               .ampacity = ampacity});
     } else {
-      const Complex z = topology_.series_impedance(element);
+      const Complex z = topology_.series_impedance(element, downstream) * referral * referral;
       feeder_.add_line(der::Line::balanced({.frm = name(element.a),
                                             .to = name(element.b),
                                             .r = z.real(),
                                             .x = z.imag(),
                                             .name = topology_.series_name(element),
-                                            .ampacity = topology_.ampacity(element)}));
+                                            .ampacity = ampacity}));
     }
   }
 
@@ -149,6 +158,7 @@ class Conversion {
   const std::string& name(int node) const { return topology_.names[node]; }
 
   const Topology& topology_;
+  const double Ubase_ = topology_.net.Ubase;
   const FeederOptions& options_;
   DrawnFeeder result_;
   der::Feeder& feeder_ = result_.feeder;

@@ -8,7 +8,8 @@
 #include "der/feeder/feeder.h"
 
 /// The drawn network as a three-phase feeder, and what its records stand for. Its buses are the
-/// nodes from 1 on, its branches the series elements.
+/// nodes from 1 on, its branches the series elements. Whatever levels the drawing has, the feeder
+/// is referred to the grid's voltage.
 struct DrawnFeeder {
   der::Feeder feeder;
   std::vector<Dipole*> loads;  ///< the bus dipole of each load; null for what no bus dipole draws

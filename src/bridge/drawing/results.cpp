@@ -52,8 +52,9 @@ void write_results(const Topology& topology, const DrawnFeeder& drawn,
                    const der::LoadFlowResult& result, double load_scale) {
   std::vector<Complex> potentials(topology.n);
   for (int node = 1; node < topology.n; ++node) {
-    // The feeder has no phase shifts.
-    potentials[node] = result.V[node - 1][0] * std::polar(1.0, topology.shift[node]);
+    // The feeder has no phase shifts, and one voltage level.
+    const double referral = topology.kv[node] / topology.net.Ubase;
+    potentials[node] = result.V[node - 1][0] * std::polar(referral, topology.shift[node]);
   }
   topology.net.setNodePotentials(potentials);
   std::vector<BusState> states = bus_states(topology, drawn, result, load_scale);

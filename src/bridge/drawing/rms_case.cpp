@@ -19,53 +19,48 @@ using der::rms::Devices;
 using der::rms::RLine;
 using der::rms::RNetwork;
 
-// Per unit of a base. Closed switches get a reactance in place of their resistance: with a
-// resistance alone between two generators, their angles would say nothing of the power between
-// them.
-Complex admittance(const Branch& branch, double base_impedance) {
-  const Complex y = branch.equivalent().Yeq() * base_impedance;
-  return branch.isContact() && y.imag() == 0 ? y * std::polar(1.0, -1.5) : y;
-}
-
 double base_impedance(const Topology& topology, int node, double sb) {
   return topology.kv[node] * topology.kv[node] / sb;
 }
 
-// Each branch of an element without taps, per unit at its end b.
-std::vector<Complex> admittances(const Topology& topology, const SeriesElement& element,
+// Per unit at one of its nodes. Closed switches get a reactance in place of their resistance: with
+// a resistance alone between two generators, their angles would say nothing of the power between
+// them.
+Complex admittance(const Topology& topology, const Branch& branch, int node, double sb) {
+  const Complex y = Topology::admittance(branch, node) * base_impedance(topology, node, sb);
+  return branch.isContact() && y.imag() == 0 ? y * std::polar(1.0, -1.5) : y;
+}
+
+// Of each branch of an element, per unit at one of its nodes.
+std::vector<Complex> admittances(const Topology& topology, const SeriesElement& element, int node,
                                  double sb) {
   std::vector<Complex> all;
   for (const Branch* branch : element.branches) {
-    all.push_back(admittance(*branch, base_impedance(topology, element.b, sb)));
+    all.push_back(admittance(topology, *branch, node, sb));
   }
   return all;
 }
 
-// The taps of a transformer stand at its first end. A line has a ratio, too, where its ends have
-// unlike nominal voltages.
+// The end of an element from which its taps stand away.
+int end_of(const Topology& topology, const SeriesElement& element) {
+  const Branch* tapped = topology.series_tap(element);
+  if (!tapped) return element.b;
+  const auto changer =
+      std::ranges::find(tapped->chain, Topology::changer(*tapped), &Branch::Link::dipole);
+  const bool is_turned = changer != tapped->chain.end() && changer->sense < 0;
+  return is_turned ? tapped->nodeIn : *tapped->nodeOut;
+}
+
+// The taps of a transformer stand at the first end of its line. A line has a ratio, too, where its
+// ends have unlike nominal voltages.
 RLine line_of(const Topology& topology, const SeriesElement& element, double sb) {
-  int from = element.a;
-  int to = element.b;
-  Complex ratio = 1;
-  Complex z;
-  if (const Branch* tapped = topology.series_tap(element)) {
-    const Equivalent equivalent = tapped->equivalent();
-    from = tapped->nodeIn;
-    to = *tapped->nodeOut;
-    ratio = equivalent.ratio;
-    z = equivalent.Zref;
-    const auto changer =
-        std::ranges::find(tapped->chain, Topology::changer(*tapped), &Branch::Link::dipole);
-    if (changer != tapped->chain.end() && changer->sense < 0) {
-      std::swap(from, to);
-      z *= std::norm(ratio);
-      ratio = 1.0 / ratio;
-    }
-    z /= base_impedance(topology, to, sb);
-  } else {
-    const std::vector<Complex> all = admittances(topology, element, sb);
-    z = 1.0 / std::accumulate(all.begin(), all.end(), Complex());
-  }
+  const int to = end_of(topology, element);
+  const int from = to == element.b ? element.a : element.b;
+  const Branch& first = *element.branches.front();
+  const Complex own = first.equivalent().ratio;
+  const Complex ratio = first.nodeOut == to ? own : 1.0 / own;
+  const std::vector<Complex> all = admittances(topology, element, to, sb);
+  const Complex z = 1.0 / std::accumulate(all.begin(), all.end(), Complex());
   return {.i = bus_of(from),
           .j = bus_of(to),
           .r = z.real(),
@@ -78,7 +73,8 @@ RLine line_of(const Topology& topology, const SeriesElement& element, double sb)
 std::shared_ptr<ParallelBranches> parallel_branches(const Topology& topology,
                                                     const SeriesElement& element, double sb) {
   if (element.branches.size() == 1) return nullptr;
-  return std::make_shared<ParallelBranches>(admittances(topology, element, sb));
+  return std::make_shared<ParallelBranches>(
+      admittances(topology, element, end_of(topology, element), sb));
 }
 
 RNetwork network_of(const Topology& topology, double sb) {

@@ -143,10 +143,19 @@ std::string Topology::series_name(const SeriesElement& element) const {
   return texts::join(all, "+");
 }
 
-Complex Topology::series_impedance(const SeriesElement& element) const {
-  Complex admittance;
-  for (const Branch* branch : element.branches) admittance += branch->equivalent().Yeq();
-  return 1.0 / admittance;
+int Topology::downstream(const SeriesElement& element) const {
+  return parent[element.b] == element.a ? element.b : element.a;
+}
+
+Complex Topology::admittance(const Branch& branch, int node) {
+  const Equivalent equivalent = branch.equivalent();
+  return branch.nodeOut == node ? equivalent.Yeq() : equivalent.Yeq() / std::norm(equivalent.ratio);
+}
+
+Complex Topology::series_impedance(const SeriesElement& element, int node) const {
+  Complex sum;
+  for (const Branch* branch : element.branches) sum += admittance(*branch, node);
+  return 1.0 / sum;
 }
 
 Dipole* Topology::changer(const Branch& branch) {
@@ -161,7 +170,15 @@ const Branch* Topology::series_tap(const SeriesElement& element) const {
     return branch->equivalent().hasRatio || changer(*branch);
   });
   if (!tapped) return nullptr;
-  if (element.branches.size() == 1) return element.branches.front();
+  const Branch& first = *element.branches.front();
+  const Complex ratio = first.equivalent().ratio;
+  const auto is_alike = [&](const Branch* branch) {
+    const Complex own = branch->equivalent().ratio;
+    const Complex same = branch->nodeIn == first.nodeIn ? own : 1.0 / own;
+    return !changer(*branch) && std::abs(same - ratio) <= 1e-9 * std::abs(ratio);
+  };
+  if (element.branches.size() == 1 || std::ranges::all_of(element.branches, is_alike))
+    return &first;
   throw refusal(
       texts::format("transformateurs ou lignes en parallèle avec prise (%s) : non supporté par ce "
                     "calcul ; utiliser le load flow classique",
@@ -172,29 +189,29 @@ FeederTransformer Topology::feeder_transformer(const SeriesElement& element) con
   const Branch& branch = *element.branches.front();
   const Equivalent equivalent = branch.equivalent();
   const double t = std::abs(equivalent.ratio);
-  const bool forward =
-      parent[element.b] == element.a ? branch.nodeIn == element.a : branch.nodeIn == element.b;
-  const int upstream = forward ? branch.nodeIn : *branch.nodeOut;
-  const int downstream = forward ? *branch.nodeOut : branch.nodeIn;
+  const int downstream = this->downstream(element);
+  const bool forward = branch.nodeOut == downstream;
   if (std::abs(equivalent.ratio.imag()) > 1e-9 * std::max(1.0, std::abs(equivalent.ratio.real()))) {
     net.warnOnce(texts::format("transformateur %s : déphasage ignoré dans ce calcul triphasé",
                                {series_name(element)}));
   }
-  return {.upstream = upstream,
+  return {.upstream = forward ? branch.nodeIn : *branch.nodeOut,
           .downstream = downstream,
           .kv1 = kv[downstream] * (forward ? t : 1 / t),
           .kv2 = kv[downstream],
-          .z = forward ? equivalent.Zref : equivalent.Zref * t * t};
+          .z = series_impedance(element, downstream)};
 }
 
 double Topology::ampacity(const SeriesElement& element) const {
-  const Complex Z = element.branches.size() == 1 ? 0 : series_impedance(element);
+  const int downstream = this->downstream(element);
+  const Complex Z = series_impedance(element, downstream);
   double least = INF;
   for (const Branch* branch : element.branches) {
     const Equivalent equivalent = branch->equivalent();
     const bool towards_end = parent[*branch->nodeOut] == branch->nodeIn;
     // Amperes in the branch, and then in each dipole, for one ampere downstream.
-    const double share = element.branches.size() == 1 ? 1 : std::abs(Z * equivalent.Yeq());
+    const double share =
+        element.branches.size() == 1 ? 1 : std::abs(Z * admittance(*branch, downstream));
     double amperes = towards_end ? share / std::abs(equivalent.ratio) : share;
     for (const Branch::Link& link : branch->chain) {
       const double own = std::abs(dipole_ratio(*link.dipole));

@@ -54,14 +54,19 @@ class Topology {
 
   /// The names of all dipoles of the element, joined by "+".
   std::string series_name(const SeriesElement& element) const;
-  /// Of all its branches together, ohm. They must be without a ratio.
-  Complex series_impedance(const SeriesElement& element) const;
-  /// Its branch with a ratio or a tap changer, or null. Refuses one that stands in parallel.
+  /// The one of its nodes that the other feeds.
+  int downstream(const SeriesElement& element) const;
+  /// What a branch is at one of its nodes, siemens. Behind a ratio it is another at each end.
+  static Complex admittance(const Branch& branch, int node);
+  /// Of all its branches together, ohm at one of its nodes.
+  Complex series_impedance(const SeriesElement& element, int node) const;
+  /// Its branch with a ratio or a tap changer, or null; of several with the same ratio, the first.
+  /// Refuses others that stand in parallel.
   const Branch* series_tap(const SeriesElement& element) const;
   /// The first tap changer of a branch, or null.
   static Dipole* changer(const Branch& branch);
-  /// The element as a transformer; it must have one branch. Warns when it shifts the phase, since
-  /// the studies compute with magnitudes.
+  /// The element as a transformer. Warns when it shifts the phase, since the studies compute with
+  /// magnitudes.
   FeederTransformer feeder_transformer(const SeriesElement& element) const;
   /// Current downstream, A, that brings the first of the element's dipoles to its `Imax`; infinite
   /// when none has one.

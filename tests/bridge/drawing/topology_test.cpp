@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "base/error.h"
 #include "base/numbers.h"
 #include "bridge/drawn.h"
 
@@ -61,10 +62,32 @@ TEST(DrawnTopology, JoinsParallelBranches) {
   ASSERT_EQ(topology.series.size(), 1u);
   const SeriesElement& lines = topology.series[0];
   EXPECT_EQ(topology.series_name(lines), "L2+L1");
-  EXPECT_NEAR(std::abs(topology.series_impedance(lines) - Complex(0, 0.75)), 0, 1e-12);
+  EXPECT_NEAR(std::abs(topology.series_impedance(lines, 2) - Complex(0, 0.75)), 0, 1e-12);
   // L1 carries three quarters of the current and is full first.
   EXPECT_NEAR(topology.ampacity(lines), 100 / 0.75, 1e-9);
   EXPECT_NEAR(std::abs(topology.shunt.at(2) - Complex(0, -0.02)), 0, 1e-12);
+}
+
+// Two transformers side by side, the second one drawn the other way round with its ohms at 63 kV.
+TEST(DrawnTopology, JoinsTransformersOfOneRatio) {
+  for (const double ratio : {3.15, 3.0}) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "63"), "1", "N");
+    drawing.add("PQbus", "", "2", "N");
+    drawing.add("Impedance", impedance("[0, 4]") + element("tapRatio", "3.15"), "1", "2");
+    drawing.add("Impedance",
+                impedance("[0, 119.07]") + element("tapRatio", numbers::shortest(1 / ratio)), "2",
+                "1");
+    Drawn drawn(drawing, 20);
+    const Topology topology(drawn.network);
+    if (ratio != 3.15) {
+      EXPECT_THROW(topology.series_tap(topology.series[0]), Error);
+      continue;
+    }
+    const FeederTransformer both = topology.feeder_transformer(topology.series[0]);
+    EXPECT_NEAR(both.kv1, 63, 1e-9);
+    EXPECT_NEAR(std::abs(both.z - Complex(0, 3)), 0, 1e-9);  // 4 and 12 ohm at 20 kV
+  }
 }
 
 // 63 kV, a transformer to 20 kV with a tap changer, one to 0.4 kV that shifts the phase. Whichever
