@@ -29,7 +29,7 @@ struct Genset {
   bool operator==(const Genset&) const = default;
 };
 
-/// A battery. Its states of charge are shares of `e_kwh`.
+/// A battery. Its states of charge are shares of `e_kwh`; it may start outside its limits.
 struct Storage {
   std::string name;
   double e_kwh = 0;

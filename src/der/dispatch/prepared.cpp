@@ -62,6 +62,8 @@ DispatchProblem prepared(DispatchProblem problem, bool same_names) {
   for (const Storage& storage : problem.storages) {
     require_efficiency(storage.eta_ch, storage.name);
     require_efficiency(storage.eta_dis, storage.name);
+    require(storage.soc0 >= 0 && storage.soc0 <= 1,
+            storage.name + " : état de charge soc0 hors de [0, 1]");
   }
   for (const EVFleet& fleet : problem.ev_fleets) require_efficiency(fleet.eta, fleet.name);
   if (problem.grid) {

@@ -10,15 +10,9 @@ using milp::Indices;
 
 namespace {
 
-/// What the battery holds at least, before the first step and at the end of each: one that begins
-/// below its limit has the time that charging up to it takes.
-Series least_energy(const Storage& storage, int T, double dt) {
-  Series energy(T + 1);
-  for (int t = 0; t <= T; ++t) {
-    const double charged = t * dt * storage.eta_ch * storage.p_ch_max;
-    energy[t] = std::min(storage.soc_min * storage.e_kwh, storage.soc0 * storage.e_kwh + charged);
-  }
-  return energy;
+/// What the battery holds at least: one may stay as empty as it is.
+double least_energy(const Storage& storage) {
+  return std::min(storage.soc_min, storage.soc0) * storage.e_kwh;
 }
 
 }  // namespace
@@ -39,16 +33,14 @@ void add_storages(Programme& m) {
   for (std::size_t k = 0; k < m.problem.storages.size(); ++k) {
     const Storage& storage = m.problem.storages[k];
     const double e0 = storage.soc0 * storage.e_kwh;
-    const Series least = least_energy(storage, m.T, m.dt);
+    const double most = std::max(storage.soc_max, storage.soc0) * storage.e_kwh;
     auto& values = m.schedule.storages[k];
     const Indices pc = m.block("pc_" + storage.name, {.ub = storage.p_ch_max}, values.pc);
     const Indices pd =
         m.block("pd_" + storage.name, {.ub = storage.p_dis_max, .cost = storage.deg_cost * m.dt},
                 values.pd);
-    const Indices soc = m.block(
-        "soc_" + storage.name,
-        {.lb = Series(least.begin() + 1, least.end()), .ub = storage.soc_max * storage.e_kwh},
-        values.soc);
+    const Indices soc =
+        m.block("soc_" + storage.name, {.lb = least_energy(storage), .ub = most}, values.soc);
     add_energy_rows(m, {soc, pc, pd, storage.eta_ch, storage.eta_dis, e0});
     if (storage.cyclic) m.model.add({{soc.back()}}, {.lo = e0});
     const Indices rb = m.block("rb_" + storage.name, {});
@@ -69,11 +61,9 @@ void add_battery_reserve(Programme& m, const Storage& storage, const Indices& re
   const Indices soc = m.block("soc_" + storage.name);
   m.model.add({{ready}, {pd}, {pc, -1.0}}, {.hi = storage.p_dis_max});
   const double drawn = m.dt / storage.eta_dis;
-  const Series least = least_energy(storage, m.T, m.dt);
-  m.model.add({{ready[0], drawn}, {pd[0], drawn}}, {.hi = storage.soc0 * storage.e_kwh - least[0]});
-  Series limit;
-  for (int t = 1; t < m.T; ++t) limit.push_back(-least[t]);
-  m.model.add({{later(ready), drawn}, {later(pd), drawn}, {earlier(soc), -1.0}}, {.hi = limit});
+  const double least = least_energy(storage);
+  m.model.add({{ready[0], drawn}, {pd[0], drawn}}, {.hi = storage.soc0 * storage.e_kwh - least});
+  m.model.add({{later(ready), drawn}, {later(pd), drawn}, {earlier(soc), -1.0}}, {.hi = -least});
 }
 
 }  // namespace der::dispatch

@@ -98,6 +98,8 @@ TEST(Problem, RefusesWhatCannotBeUsed) {
       {[](auto& p) { p.demand.load[1] = NAN; }, "ValueError: "},
       {[](auto& p) { p.storages[0].eta_ch = 95; }, "ValueError: V2G bus : rendement"},
       {[](auto& p) { p.storages[0].eta_dis = 0; }, "ValueError: V2G bus : rendement"},
+      {[](auto& p) { p.storages[0].soc0 = 50; },
+       "ValueError: V2G bus : état de charge soc0 hors de [0, 1]"},
       {[](auto& p) { p.ev_fleets[1].eta = -1; }, "ValueError: bus : rendement"},
       {[](auto& p) { p.renewables[0].p_avail = {5}; }, "ValueError: PV : 1 valeurs au lieu de 2"},
       {[](auto& p) { p.renewables[0].p_avail[0] = INFINITY; }, "ValueError: PV : "},
@@ -114,7 +116,7 @@ TEST(Problem, RefusesWhatCannotBeUsed) {
        "ValueError: variable p_DG déjà définie"},
       {[](auto& p) { p.ev_fleets[0].name = "bus"; }, "ValueError: variable evc_bus déjà définie"},
       {[](auto& p) { p.ev_fleets[0] = p.ev_fleets[1]; }, "ValueError: variable evc_bus"},
-      {[](auto& p) { p.storages[0].soc_max = 0; }, "InfeasibleError: dispatch : pas de solution ("},
+      {[](auto& p) { p.ev_fleets[1].soc_arr = 2; }, "InfeasibleError: dispatch : pas de solution ("},
   };
   EXPECT_EQ(refusal(plant()), "");
   for (const Case& c : cases) {

@@ -36,19 +36,19 @@ TEST(Storage, EqualBatteriesShareTheirWork) {
   expect_near(result.series.at("pd_B"), {0, 0});
 }
 
-TEST(Storage, ThatBeginsBelowItsLimitChargesUpToIt) {
-  DispatchProblem problem = site({50, 50, 50, 50}, {1});
-  problem.reserve_load_frac = 0.1;
-  problem.reserve_price = 1000;  // what is not there can't be sold
-  problem.storages = {{.name = "B", .e_kwh = 100, .p_ch_max = 100, .p_dis_max = 10, .soc0 = 0.05}};
-  DispatchResult result = solve_dispatch(problem);
-  EXPECT_GE(result.schedule.storages[0].soc[0], 10 - 1e-6);
-  EXPECT_NEAR(result.schedule.reserve_offer[0], 0, 1e-6);
-  EXPECT_NEAR(result.schedule.reserve_offer[1], 10, 1e-6);
-
-  problem.storages[0].p_ch_max = 2;  // takes three hours for it
-  problem.reserve_price = 0;
-  expect_near(solve_dispatch(problem).schedule.storages[0].soc, {6.9, 8.8, 10, 10});
+TEST(Storage, MayStayAsEmptyOrFullAsItIs) {
+  struct Case {
+    double soc0, offered;  // reserve that it can sell
+  };
+  for (const auto& [soc0, offered] : {Case{0.05, 0}, {0.1, 0}, {0.95, 10}, {1, 10}}) {
+    DispatchProblem problem = site({50, 50});
+    problem.reserve_price = 1;
+    problem.storages = {
+        {.name = "B", .e_kwh = 100, .p_ch_max = 100, .p_dis_max = 10, .soc0 = soc0}};
+    const DispatchResult result = solve_dispatch(problem);  // an island at night
+    expect_near(result.schedule.storages[0].soc, {100 * soc0, 100 * soc0});
+    expect_near(result.schedule.reserve_offer, {offered, offered});
+  }
 }
 
 // 100 kW of sun that nobody needs, at 100 F for each kWh not taken. The store has room for 90 kWh;
