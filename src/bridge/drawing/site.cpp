@@ -29,7 +29,10 @@ Site::Site(const Topology& topology, const Request& request, const Belongs& belo
     if (belongs && !belongs(*dipole)) continue;
     const auto kind = special(*dipole);
     if (!kind) load_kw += kilo * dipole->Pload;
-    if (!kind && dipole->kind() == Kind::PQbus) fixed_production += kilo * dipole->Pgen;
+    if (!kind && dipole->kind() == Kind::PQbus && dipole->Pgen != 0) {
+      fixed_generators.push_back(dipole);
+      fixed_production += kilo * dipole->Pgen;
+    }
     if (kind == Special::ev) fleets.push_back(dipole);
   }
   Series demand = scaled(header.load_profile, load_kw);

@@ -25,8 +25,8 @@ class Site {
   EconomicHeader header;
   Components units;
   std::vector<Dipole*> fleets;
-  /// Of generators drawn as load buses, kW. The demand has been reduced by it.
-  double fixed_production = 0;
+  std::vector<Dipole*> fixed_generators;  ///< drawn as load buses
+  double fixed_production = 0;            ///< of these, kW. The demand has been reduced by it
   der::dispatch::DispatchProblem problem;
 };
 

@@ -93,7 +93,8 @@ TestOutcome run_dispatch_test(const Bench& bench, const Request& request, const 
     DispatchProblem& island = site.problem;
     island.reserve_load_frac = strict::number(request, "reserve", 0.1);
     island.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);
-    const double energy = sum(island.demand.load) * island.dt_h;
+    double energy = 0;  // of the loads alone
+    for (const double kw : island.demand.load) energy += (kw + site.fixed_production) * island.dt_h;
     report(solve_both(on_grid, island), site.units, energy, limits, outcome);
   } catch (const Error& error) {
     if (error.kind() == ErrorKind::refused) {

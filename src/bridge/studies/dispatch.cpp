@@ -28,8 +28,8 @@ GensetEntry reference_genset(Dipole& slack) {
 
 std::string section_of(Network& network, const DispatchResult& result) {
   SeriesByName series;
-  for (const char* name :
-       {"load", "grid_import", "grid_export", "shed", "curtail", "shift_down", "shift_up"}) {
+  for (const char* name : {"load", "unused", "grid_import", "grid_export", "shed", "curtail",
+                           "shift_down", "shift_up"}) {
     if (const Series* kw = result.series.find(name)) series[name] = scaled(*kw, 1e-3);
   }
   Indicators kpi = result.kpi;

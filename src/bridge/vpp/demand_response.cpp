@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -124,19 +125,27 @@ std::vector<DREvent> dr_events(Network& network, const Request& request, std::si
   return events;
 }
 
+std::vector<bool> steps_of(const std::vector<DREvent>& events) {
+  std::vector<bool> steps;
+  for (const DREvent& event : events) {
+    steps.resize(event.mask.size());
+    std::transform(steps.begin(), steps.end(), event.mask.begin(), steps.begin(),
+                   std::logical_or<>());
+  }
+  return steps;
+}
+
 bool DemandResponse::asks() const {
   return std::any_of(request.begin(), request.end(), [](double kw) { return kw != 0; });
 }
 
 DemandResponse combine(const std::vector<DREvent>& events, const Series& price,
                        const Series& baseline, const Series& levels) {
-  DemandResponse all{
-      .price = price, .request = Series(price.size()), .during = std::vector<bool>(price.size())};
+  DemandResponse all{.price = price, .request = Series(price.size())};
   for (const DREvent& event : events) {
     const double share = event.signal == Signal::simple ? share_of(event.value, levels) : 0;
     for (std::size_t step = 0; step < price.size(); ++step) {
       if (!event.mask[step]) continue;
-      all.during[step] = true;
       double& request = all.request[step];
       if (event.signal == Signal::electricity_price) {
         all.price[step] += event.value;

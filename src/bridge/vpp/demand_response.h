@@ -37,13 +37,15 @@ struct DREvent {
 std::vector<DREvent> dr_events(Network& network, const Request& request, std::size_t steps,
                                double dt);
 
+/// The steps of any event.
+std::vector<bool> steps_of(const std::vector<DREvent>& events);
+
 /// All events together, step by step.
 struct DemandResponse {
   Series price;          ///< of imports, with what the events add
   Series request;        ///< kW to give up; the largest where events overlap
   double incentive = 0;  ///< the highest of all events
   double penalty = 0;
-  std::vector<bool> during;  ///< the steps of any event
 
   bool asks() const;  ///< for a reduction at any step
 };

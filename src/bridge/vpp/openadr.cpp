@@ -90,8 +90,8 @@ std::string in_words(Time time) {
 }
 
 std::string in_minutes(double minutes) {
-  return "PT" +
-         std::to_string(std::chrono::round<std::chrono::minutes>(duration(minutes)).count()) + "M";
+  const auto count = std::chrono::round<std::chrono::minutes>(duration(minutes)).count();
+  return (count < 0 ? "-PT" : "PT") + std::to_string(std::abs(count)) + "M";
 }
 
 void add_descriptor(Lines& lines, const DREvent& event, Time start) {

@@ -1,6 +1,7 @@
 #include "bridge/vpp/vpp.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/deadline.h"
 #include "base/error.h"
@@ -57,8 +58,11 @@ Response plan_without_events(const Site& plant, const Request& request,
                              std::vector<DREvent> events) {
   // The plan with events needs the other half of the time.
   const double half = CalculationDeadline::current().seconds() / 2;
+  // Nobody pays for giving up what need not have been taken.
+  DispatchProblem problem = plant.problem;
+  problem.spared = steps_of(events);
   const DispatchResult reference = der::dispatch::solve_dispatch(
-      plant.problem, {.time_limit = std::min(120.0, half), .same_names = true});
+      problem, {.time_limit = std::min(120.0, half), .same_names = true});
   Series baseline = exchange(reference.schedule);
   const Series levels = profile(request.header("dr-simple-levels"), {}, "dr-simple-levels")
                             .value_or(Series{0.1, 0.2, 0.4});
@@ -165,6 +169,11 @@ NetworkState check_plan(const Topology& topology, const Site& plant, const Sched
     }
     units.push_back(std::move(fleet));
   }
+  for (const Dipole* generator : plant.fixed_generators) {
+    if (plan.unused.empty()) break;
+    const double share = kilo * generator->Pgen / plant.fixed_production;
+    units.push_back({generator, scaled(plan.unused, -share)});
+  }
   Series factors = plant.header.load_profile;
   for (std::size_t t = 0; t < factors.size(); ++t) factors[t] *= served[t];
   return check_network(topology, units, factors);
@@ -173,17 +182,20 @@ NetworkState check_plan(const Topology& topology, const Site& plant, const Sched
 void add_delivery(Indicators& kpi, const Response& response, const DispatchResult& result,
                   double dt) {
   const Series reduction = difference(response.baseline, exchange(result.schedule));
+  const std::vector<bool> during = steps_of(response.events);
   double total = 0;
   int steps = 0;
   for (std::size_t t = 0; t < reduction.size(); ++t) {
-    if (!response.asked.during[t]) continue;
+    if (!during[t]) continue;
     total += reduction[t];
     ++steps;
   }
   kpi["réduction pendant les évènements (kWh)"] = total * dt;
   kpi["réduction moyenne pendant les évènements (MW)"] = steps > 0 ? total / steps / kilo : 0.0;
   kpi["coût sans évènement (F)"] = response.cost;
-  kpi["gain net de la VPP sur l'évènement (F)"] = response.cost - result.cost;
+  const double gain = response.cost - result.cost;
+  const double rounding = 1e-9 * std::abs(response.cost);
+  kpi["gain net de la VPP sur l'évènement (F)"] = std::abs(gain) > rounding ? gain : 0.0;
 }
 
 void add_constraints(Indicators& kpi, const NetworkState& state, const Request& request,
@@ -206,8 +218,8 @@ SeriesByName series_of(const Site& plant, const DispatchResult& result,
                        const std::optional<Response>& response, const Flexibility& left,
                        const NetworkState& state) {
   SeriesByName series;
-  for (const char* name :
-       {"load", "grid_import", "grid_export", "curtail", "dr_delivered", "reserve_offer"}) {
+  for (const char* name : {"load", "unused", "grid_import", "grid_export", "curtail",
+                           "dr_delivered", "reserve_offer"}) {
     if (const Series* kw = result.series.find(name)) series[name] = scaled(*kw, 1 / kilo);
   }
   if (response) {

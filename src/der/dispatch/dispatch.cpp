@@ -55,6 +55,7 @@ DispatchResult solve_dispatch(const DispatchProblem& given, const DispatchOption
   add_storages(programme);
   add_grid(programme);
   add_ev_fleets(programme);
+  add_surplus(programme);
   add_flexibility(programme);
   add_exchange_programme(programme);
   add_demand_response(programme);
@@ -69,6 +70,9 @@ DispatchResult solve_dispatch(const DispatchProblem& given, const DispatchOption
   DispatchResult result;
   result.status = solution.status;
   result.cost = solution.objective;
+  for (const auto& [columns, price] : programme.preferences) {
+    result.cost -= price * sum(solution.values(columns));
+  }
   if (problem.dr_request) {
     // The programme only knows what a delivered kWh saves.
     for (const double power : *problem.dr_request) {

@@ -65,7 +65,7 @@ struct Renewable {
 
 /// The load, whose length is the horizon, and how far it can give way.
 struct Demand {
-  Series load;
+  Series load;                  ///< less what is produced in any case; the site may leave a surplus
   double curtail_max_frac = 0;  ///< share of each step's load that may be curtailed
   double curtail_cost = 300;    ///< F/kWh
   double shift_max_frac = 0;    ///< share that may move away from a step, or be added to it
@@ -105,6 +105,9 @@ struct DispatchProblem {
   double carbon_price = 0;         ///< F/kg, on fuel and imports
   bool binary_storage = true;      ///< no battery charges and discharges in one step
   std::vector<EVFleet> ev_fleets;
+  /// Steps at which the site takes as little from the grid as it can at the same cost; empty for
+  /// none.
+  std::vector<bool> spared;
 
   // What a virtual power plant or its grid operator asks; without a grid it has no meaning.
   std::optional<Series> vpp_target;   ///< import less export to be kept to
@@ -138,6 +141,7 @@ struct Schedule {
   std::vector<StorageSteps> storages;
   Series grid_import, grid_export;
   std::vector<FleetSteps> ev_fleets;
+  Series unused;  ///< of a load below 0
   Series shed, curtail, shift_down, shift_up;
   Series vpp_dev_plus, vpp_dev_minus;  ///< off the programme
   Series dr_delivered;

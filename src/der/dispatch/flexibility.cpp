@@ -1,6 +1,18 @@
+#include <algorithm>
+
 #include "der/dispatch/programme.h"
 
 namespace der::dispatch {
+
+// What is produced in any case and neither used nor sold is left.
+void add_surplus(Programme& m) {
+  Series surplus;
+  for (const double load : m.schedule.load) surplus.push_back(std::max(0.0, -load));
+  if (sum(surplus) == 0) return;
+  const milp::Indices unused = m.block("unused", {.ub = surplus}, m.schedule.unused);
+  m.prefer_less(unused);
+  m.balance.push_back({unused, -1});
+}
 
 void add_flexibility(Programme& m) {
   const Demand& demand = m.problem.demand;

@@ -10,7 +10,8 @@ namespace {
 
 double served_energy(const Totals& totals) {
   const Schedule& s = totals.schedule;
-  const double demanded = totals.energy(s.load);
+  double demanded = 0;
+  for (const double load : s.load) demanded += std::max(load, 0.0) * totals.problem.dt_h;
   const double served = demanded - totals.energy(s.shed) - totals.energy(s.curtail);
   // What rounding leaves of a load that is shed must not divide the cost.
   return std::abs(served) < 1e-6 * std::abs(demanded) ? 0 : served;

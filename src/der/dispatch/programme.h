@@ -26,6 +26,9 @@ struct Programme {
   milp::Indices block(const std::string& name, const milp::Columns& columns, Series& values);
   milp::Indices block(const std::string& name) const { return model.vars.at(name); }
 
+  /// Keeps these powers low where that costs nothing; with a sign of -1 high.
+  void prefer_less(const milp::Indices& columns, double sign = 1);
+
   struct Quantity {
     std::string name;
     milp::Indices columns;
@@ -41,6 +44,8 @@ struct Programme {
   milp::Model model{"dispatch"};
   std::vector<Share> balance;  ///< supplies with 1 and draws with -1, which add up to the load
   std::vector<Share> reserve;  ///< what units could give on top, at once
+  /// Prices that only decide between plans of the same cost, F for each kW and step.
+  std::vector<Share> preferences;
   std::vector<Quantity> quantities;  ///< in the order of the result's series
 };
 
@@ -71,6 +76,7 @@ void add_gensets(Programme& programme);
 void add_storages(Programme& programme);
 void add_grid(Programme& programme);
 void add_ev_fleets(Programme& programme);
+void add_surplus(Programme& programme);
 void add_flexibility(Programme& programme);
 void add_exchange_programme(Programme& programme);
 void add_demand_response(Programme& programme);

@@ -95,6 +95,13 @@ TEST(Microgrid, OperatesOnlyWhatStandsInTheIsland) {
   EXPECT_TRUE(holds(section, "name=\"sources pilotables\" value=\"aucune\""));
 }
 
+// A river gives 1.2 MW, and the loads take 1 MW of them.
+TEST(Microgrid, LivesOnMoreThanItNeeds) {
+  Island island("T6");
+  island.drawing.add("PQbus", "<Pgen>1.2</Pgen>", "I", "N");
+  EXPECT_TRUE(holds(island.run(), "<test code=\"T6\" result=\"pass\""));
+}
+
 TEST(Microgrid, FindsACouplingWhoseNameIsANumber) {
   struct Case {
     std::string name, asked;

@@ -98,6 +98,8 @@ TEST(OpenAdr, TellsTheEventsInTheOperatorsWords) {
         "<ei:signalType>delta</ei:signalType>"}) {
     EXPECT_NE(text.find(part), std::string::npos) << part << "\n" << text;
   }
+  const auto late = events_of("<dr-event start=\"18\" end=\"20\" notice=\"-30\"/>");
+  EXPECT_NE(openadr_payload(late, 1, request, {}).find("-PT30M"), std::string::npos);
   EXPECT_THROW(openadr_payload(events_of("<dr-event start=\"0\" end=\"1e308\"/>"), 1, request, {}),
                Error);
 }
@@ -133,12 +135,34 @@ TEST(Vpp, GivesWhatTheOperatorPaysFor) {
             std::string::npos);
 }
 
+// Five cars may charge in any hour at the same price. The operator who asks for one of them finds
+// that they had chosen others anyway.
+TEST(Vpp, GivesUpNothingThatItNeedNotTake) {
+  for (int hour = 0; hour < 4; ++hour) {
+    Plant plant;
+    plant.drawing.header("price-import", "80");
+    plant.drawing.elements("<dr-event start=\"" + std::to_string(hour) + "\" end=\"" +
+                           std::to_string(hour + 1) + "\" value=\"0.02\"/>");
+    plant.drawing.add(
+        "PQbus",
+        "<derType>ev</derType><evMode>v1g</evMode><evCount>5</evCount>"
+        "<evArrival>0</evArrival><evDeparture>4</evDeparture><evSocDep>0.5</evSocDep>",
+        "A", "N");
+    const std::string section = plant.run();
+    EXPECT_NEAR(series_named(section, "échange sans évènement (référence)")[hour], 1, 1e-6);
+    EXPECT_NEAR(kpi(section, "coût sans évènement (F)"), 80 * (4000 + 50 / 0.92), 1);
+  }
+}
+
 // 35 A at 20 kV are 1.2 MVA. Load that is moved into a step must be seen there.
 TEST(Vpp, ChecksTheNetworkWithTheLoadThatIsServed) {
   Plant plant;
   plant.drawing.header("price-import", "[100, 900, 900, 900]").header("shift-max", "0.3");
   const std::string section = plant.run();
   EXPECT_GT(series_named(section, "échange au poste")[0], 1.2);
+  // The battery charges with all of its 0.5 MW, and could discharge with them.
+  EXPECT_NEAR(series_named(section, "flexibilité à la hausse")[0], 1, 1e-6);
+  EXPECT_NEAR(series_named(section, "flexibilité à la baisse")[0], 0, 1e-6);
   EXPECT_GE(kpi(section, "heures avec surcharge (h)"), 1);
   EXPECT_GT(series_named(section, "charge max des branches (%)")[0], 100);
 }
@@ -155,6 +179,18 @@ TEST(Vpp, CountsGeneratorsDrawnAsLoadBuses) {
   const std::string dear = plant.run();
   EXPECT_EQ(series_named(dear, "échange au poste"), (Series{0.3, 0.3, 0.3, 0.3}));
   EXPECT_NEAR(series_named(dear, "charge max des branches (%)")[0], 24.7, 0.3);
+}
+
+// 1.4 MW for a load of 1 MW. The battery has room for 0.9 MWh of the rest, and the line carries
+// none.
+TEST(Vpp, LeavesProductionThatNobodyNeeds) {
+  Plant plant;
+  plant.drawing.add("PQbus", "<Pgen>0.6</Pgen>", "A", "N");
+  plant.drawing.add("PQbus", "<Pgen>0.8</Pgen>", "A", "N");
+  const std::string section = plant.run();
+  EXPECT_GE(sum(series_named(section, "unused")), 4 * 0.4 - 0.9 / 0.95 - 1e-6);
+  EXPECT_EQ(series_named(section, "échange au poste"), (Series{0, 0, 0, 0}));
+  EXPECT_LT(std::ranges::max(series_named(section, "charge max des branches (%)")), 0.1);
 }
 
 TEST(Vpp, RefusesASetInTheGridsPlace) {

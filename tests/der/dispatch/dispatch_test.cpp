@@ -116,7 +116,8 @@ TEST(Problem, RefusesWhatCannotBeUsed) {
        "ValueError: variable p_DG déjà définie"},
       {[](auto& p) { p.ev_fleets[0].name = "bus"; }, "ValueError: variable evc_bus déjà définie"},
       {[](auto& p) { p.ev_fleets[0] = p.ev_fleets[1]; }, "ValueError: variable evc_bus"},
-      {[](auto& p) { p.ev_fleets[1].soc_arr = 2; }, "InfeasibleError: dispatch : pas de solution ("},
+      {[](auto& p) { p.ev_fleets[1].soc_arr = 2; },
+       "InfeasibleError: dispatch : pas de solution ("},
   };
   EXPECT_EQ(refusal(plant()), "");
   for (const Case& c : cases) {

@@ -81,6 +81,10 @@ TEST(Flexibility, TakesPowersBelowZero) {
   const DispatchResult result = solve_dispatch(problem);
   expect_near(result.schedule.grid_export, {20, 0});
   EXPECT_EQ(value(result.kpi, "écrêtement renouvelable (kWh)"), 0);
+  EXPECT_EQ(value(result.kpi, "énergie servie (kWh)"), 10);
+
+  problem.grid->p_export_max = 5;
+  expect_near(solve_dispatch(problem).schedule.unused, {15, 0});
 }
 
 }  // namespace
