@@ -45,7 +45,9 @@ const std::vector<double>& Network::levels() const {
 
 double Network::nominal_voltage(int junction) const {
   const double level = levels()[junction];
-  return level == 0 || same_level(level / Ubase) ? Ubase : level;
+  if (level == 0 || same_level(level / Ubase)) return Ubase;
+  const bool is_known = known_level_ && same_level(level / known_level_->second);
+  return is_known ? known_level_->second : level;
 }
 
 double Network::Un(int node) const {

@@ -117,7 +117,8 @@ class Network {
   double Un(const Port& port) const;
   /// Whether any point is on the level of `Ubase`.
   bool isBaseALevel() const;
-  /// Lets the levels follow from the voltage at this terminal, kV, whatever generators have.
+  /// Lets the levels follow from the nominal voltage at this terminal, kV, whatever generators
+  /// have.
   void setKnownLevel(const Port& port, double voltage);
   /// Voltages of all nodes without load, given that of one node, whose unit they have; 0 where
   /// nothing joins a node to that one. Transformers count with their whole ratios. The admittance

@@ -19,6 +19,7 @@ TEST_F(Feeder, DirectionalEarthFaultRelaySeesTheDirectionOfThePower) {
       {"turned away", lagging, {{"dirAngle", -45.0}}, INF, ""},
       {"voltage at the threshold", lagging, {{"dirV0", 20.0}}, 0.55, "32N"},
       {"too little voltage", lagging, {{"dirV0", 20.1}}, INF, ""},
+      {"current at the threshold", lagging, {{"dirIs", 14.9}}, 0.55, "32N"},  // 3 I0 = 15 A
       {"too little current", lagging, {{"dirIs", 15.1}}, INF, ""},
       {"rounding", 1e-8 * lagging, {{"dirPs", 0.0}}, INF, ""},
       {"own time", lagging, {{"dirT", 0.1}, {"brkTime", 0.0}}, 0.1, "32N"},

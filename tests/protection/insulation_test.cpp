@@ -70,6 +70,15 @@ TEST_F(Insulation, EachCheckWarns) {
   EXPECT_EQ(good.out_tags.at("arr-ok"), Value(1.0));
 }
 
+// Only for a short time does the arrester stand more than its rated voltage.
+TEST_F(Insulation, ShortOvervoltagesMayExceedTheRatedVoltage) {
+  arrester("P1", {{"arrUr", 17.0}});  // the fault brings 1.3 * 24 / sqrt(3) = 18.01 kV
+  arrester("P2", {{"arrUr", 17.0}, {"arrTovT", 1.07}});
+  const auto arresters = evaluate().arresters;
+  EXPECT_FALSE(arresters[0].ok);
+  EXPECT_TRUE(arresters[1].ok);
+}
+
 TEST_F(Insulation, FactorCountsFromTheVoltageBeforeTheFaultAtTheArrester) {
   arrester("behind a transformer");
   const Port& port = network.networkComponents[0]->portOut;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "answer_reader.h"
+#include "base/numbers.h"
 #include "drawing.h"
 #include "server/solve.h"
 
@@ -39,6 +40,21 @@ TEST(ShortCircuitRun, NeutralThatPortsOnlyList) {
     }
   }
   EXPECT_EQ(solve(text).answer, answer);
+}
+
+// A fault between b and c leaves phase a without current, one from a to earth the others.
+TEST(ShortCircuitRun, ElementsShowTheFaultedPhase) {
+  for (const char* type : {"2ph_isolated", "1ph"}) {
+    Drawing drawing;
+    drawing.header("solve", "shortCircuit").header("grid-voltage", "20000").header("cc-type", type);
+    drawing.add("SlackBus", element("Xd", "2") + element("X0", "2"), "A", "N");
+    const AnswerReader answer(solve(drawing.header("fault-port-Id", "1").text()).answer);
+    const auto number = [&](const char* path) {
+      return numbers::parse(*answer.find(path)).value();
+    };
+    EXPECT_GT(number("shortCircuit/sc-Ik"), 1000) << type;
+    EXPECT_NEAR(number("SlackBus1/I"), number("shortCircuit/sc-Ik"), 1e-6) << type;
+  }
 }
 
 TEST(ShortCircuitRun, SaysWhyAFaultCannotBeComputed) {

@@ -281,12 +281,15 @@ TEST(ShortCircuit, ElementsInTheSequences) {
   // x''d = 2 * 100 / 20^2 = 0.5 and sin phi = 0.6: KG = 1.1 / 1.3.
   const std::string corrected = impedance + element("scKG", "true") + element("Sn", "100");
   const double KG = 1.1 / 1.3;
+  const double KG_21 = 20.0 / 21 * 1.1 / (1 + 200.0 / 441 * 0.6);
   const Case cases[] = {
       {"PVbus", impedance, {0, 2}, {0, 2}, {0, 3}},
       {"PVbus", impedance + element("Xi", "4"), {0, 2}, {0, 4}, {0, 3}},
       {"PVbus", impedance + element("isolatedNeutral", "true"), {0, 2}, {0, 2}, open},
       {"PVbus", corrected, {0, 2 * KG}, {0, 2 * KG}, {0, 3 * KG}, 1},
       {"PVbus", corrected, {0, 2 * KG}, {0, 2 * KG}, {0, 3 * KG}, 1, "min"},
+      // Rated 21 kV: x''d = 2 * 100 / 21^2
+      {"PVbus", corrected + element("Ur", "21"), {0, 2 * KG_21}, {0, 2 * KG_21}, {0, 3 * KG_21}, 1},
       {"PVbus", corrected + element("cosPhiN", "2"), {0, 2}, {0, 2}, {0, 3}, 1},
       {"PVbus", impedance + element("derType", " SVC "), open, open, open},
       {"PVbus", crowbar, {0, 8}, {0, 8}, open},
