@@ -113,7 +113,7 @@ bool CurrentLimits::search() {
   return error <= precision;
 }
 
-// Returns the errors together, per unit of the limits.
+// Returns the errors together, per unit of the limits or of what is wanted at first.
 double CurrentLimits::find_errors() {
   constexpr double least_limit = 1e-6;
   const std::size_t count = sources.size();
@@ -129,7 +129,7 @@ double CurrentLimits::find_errors() {
   }
   double sum = 0;
   for (std::size_t k = 0; k < count; ++k) {
-    const double scale = std::max(sources[k].limit, least_limit);
+    const double scale = std::max({sources[k].limit, std::abs(sources[k].free), least_limit});
     sum += std::norm(errors_[k]) / (scale * scale);
   }
   return std::sqrt(sum);
