@@ -41,6 +41,17 @@ TEST(Grid, BuysOrSellsInAStep) {
   }
 }
 
+// 5 kW are to be ready, and nothing can be bought.
+TEST(Grid, HoldsASaleThatCanStopAsReserve) {
+  DispatchProblem problem = site({0}, {100});
+  problem.reserve_ren_frac = 0.5;
+  problem.renewables = {{.name = "PV", .p_avail = {10}}};
+  problem.grid->price_export = {-1};
+  problem.grid->p_import_max = 0;
+  problem.grid->p_export_max = 20;
+  expect_near(solve_dispatch(problem).schedule.grid_export, {5});
+}
+
 // However dear power is sold, a load has no more to give than itself.
 TEST(Flexibility, IsNoMoreThanTheLoad) {
   DispatchProblem problem = site({100, 100}, {100});

@@ -49,6 +49,15 @@ TEST(Vehicles, ChargeWhereItIsCheapest) {
   EXPECT_NEAR(value(result.breakdown, "usure V2G VE"), 160, 1e-6);
 }
 
+// Of 10 kWh on arrival 4 stay, however much a dear hour could use.
+TEST(Vehicles, KeepWhatTheyNeedAtLeast) {
+  Series price(24, 50);
+  price[23] = 1000;
+  DispatchProblem problem = site(Series(24, 10), price);
+  problem.ev_fleets = {late_vehicle("v2g")};
+  EXPECT_NEAR(solve_dispatch(problem).series.at("evd_VE")[23], 6, 1e-6);
+}
+
 // Full vehicles have nothing to stop charging: whatever they draw they must give at once.
 TEST(Vehicles, ShareOneChargingPointForBothDirections) {
   DispatchProblem problem = site({0}, {1});

@@ -74,7 +74,28 @@ TEST(Sizing, ConnectsToTheGridWhereThatPays) {
     EXPECT_NEAR(*result.breakdown.at("achats réseau").number(), pays ? 365 * 40 * 300 : 0, 1);
     EXPECT_NEAR(*result.breakdown.at("raccordement").number(), pays ? 101852.2 : 0, 1);
     EXPECT_EQ(result.series.contains("gi"), true);
+    if (!pays) continue;
+    EXPECT_NEAR(indicator(result, "CO2 (t/an)"), 730 * 40 * 0.0006, 1e-6);
   }
+}
+
+// However much is paid for it, power from sets or from the grid itself isn't sold.
+TEST(Sizing, SellsOnlySunAndWind) {
+  SizingProblem problem = steady_load();
+  problem.grid = "fixed";
+  problem.grid_export_max = 100;
+  problem.costs.grid_export = {1000};
+  EXPECT_NEAR(indicator(solve_sizing(problem), "ventes réseau (kWh/an)"), 0, 1e-6);
+}
+
+// The set has 10 kW to spare, and 20 kW are to be ready for an hour.
+TEST(Sizing, HoldsReserveInABatteryWithEnergy) {
+  SizingProblem problem = steady_load();
+  problem.dg_max_units = 1;
+  problem.reserve_frac = 0.5;
+  const SizingResult result = solve_sizing(problem, {.gap = 1e-6});
+  EXPECT_NEAR(result.sizes.bat_kw, 10, 1e-3);
+  EXPECT_NEAR(result.sizes.bat_kwh, 10 / 0.95 / 0.9, 1e-3);
 }
 
 // The bad day takes its days from the darkest, which has none to give here.
