@@ -15,6 +15,9 @@
 
 namespace {
 
+using der::dispatch::Genset;
+using der::dispatch::Storage;
+
 double highest(const Series& series) {
   double highest = 0;
   for (const double value : series) highest = std::max(highest, std::abs(value));
@@ -31,24 +34,29 @@ Components components(const Topology& topology, std::size_t steps) {
     const std::string name = equipment::label(*dipole, "G");
     const double drawn = kilo * std::abs(dipole->Pgen);
     const auto rating = strict::number_if_set(*dipole, "Sn");
+    const double rated = rating ? kilo * *rating : drawn;
     if (kind == "pv" || kind == "wind" || kind == "dfig") {
       const Value* shape = dipole->extra.find("profile");
       const Series available =
           scaled(*profile(shape ? *shape : 1.0, steps, "profil de " + name), kilo * dipole->Pgen);
       const double power = std::max({drawn, highest(available), 0.001});
-      result.renewables.push_back({dipole, name, available, rating ? kilo * *rating : 1.1 * power});
+      result.renewables.push_back(
+          {dipole, {.name = name, .p_avail = available}, rating ? rated : 1.1 * power});
     } else if (kind == "bess") {
       const auto energy = strict::number_if_set(*dipole, "Emax");
       if (!energy) {
         throw refusal(texts::format("%s : énergie Emax (MWh) de la batterie manquante", {name}));
       }
-      const double s_kva = rating ? kilo * *rating : drawn;
-      result.storages.push_back({dipole, name, kilo * *energy, drawn != 0 ? drawn : s_kva, s_kva,
-                                 strict::number(*dipole, "soc0", 0.5)});
+      Storage storage{.name = name, .e_kwh = kilo * *energy};
+      storage.p_ch_max = storage.p_dis_max = drawn != 0 ? drawn : rated;
+      storage.soc0 = strict::number(*dipole, "soc0", storage.soc0);
+      result.storages.push_back({dipole, std::move(storage), rated});
     } else {
-      result.gensets.push_back(
-          {dipole, name, rating ? kilo * *rating : drawn, strict::number(*dipole, "Pmin", 0.3),
-           strict::number(*dipole, "fuelPrice", 800), strict::number(*dipole, "startCost", 1000)});
+      Genset genset{.name = name, .p_rated = rated};
+      genset.p_min_pu = strict::number(*dipole, "Pmin", genset.p_min_pu);
+      genset.fuel_price = strict::number(*dipole, "fuelPrice", genset.fuel_price);
+      genset.start_cost = strict::number(*dipole, "startCost", genset.start_cost);
+      result.gensets.push_back({dipole, std::move(genset)});
     }
   }
   return result;

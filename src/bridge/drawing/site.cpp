@@ -4,22 +4,10 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 
-namespace {
-
-der::dispatch::Genset genset_of(const GensetEntry& entry) {
-  return {.name = entry.name,
-          .p_rated = entry.p_rated,
-          .p_min_pu = entry.p_min_pu,
-          .fuel_price = entry.fuel_price,
-          .start_cost = entry.start_cost};
-}
-
-}  // namespace
-
 Site::Site(const Topology& topology, const Request& request, const Belongs& belongs)
     : header(econ_header(request)), units(components(topology, header.steps())) {
-  const auto is_outside = [&belongs](const auto& entry) {
-    return belongs && !belongs(*entry.dipole);
+  const auto is_outside = [&belongs](const auto& unit) {
+    return belongs && !belongs(*unit.dipole);
   };
   std::erase_if(units.renewables, is_outside);
   std::erase_if(units.storages, is_outside);
@@ -41,22 +29,14 @@ Site::Site(const Topology& topology, const Request& request, const Belongs& belo
                     .curtail_max_frac = strict::number(request, "curtail-max", 0),
                     .shift_max_frac = strict::number(request, "shift-max", 0)};
   problem.dt_h = header.dt_h;
-  for (const GensetEntry& entry : units.gensets) problem.gensets.push_back(genset_of(entry));
-  for (const StorageEntry& entry : units.storages) {
-    problem.storages.push_back({.name = entry.name,
-                                .e_kwh = entry.e_kwh,
-                                .p_ch_max = entry.p_kw,
-                                .p_dis_max = entry.p_kw,
-                                .soc0 = entry.soc0});
-  }
-  for (const RenewableEntry& entry : units.renewables) {
-    problem.renewables.push_back({.name = entry.name, .p_avail = entry.available});
-  }
+  for (const auto& unit : units.gensets) problem.gensets.push_back(unit.data);
+  for (const auto& unit : units.storages) problem.storages.push_back(unit.data);
+  for (const auto& unit : units.renewables) problem.renewables.push_back(unit.data);
   for (const Dipole* fleet : fleets) problem.ev_fleets.push_back(ev_fleet(*fleet));
 }
 
-void Site::add(GensetEntry genset) {
-  problem.gensets.push_back(genset_of(genset));
+void Site::add(DrawnUnit<der::dispatch::Genset> genset) {
+  problem.gensets.push_back(genset.data);
   units.gensets.push_back(std::move(genset));
 }
 

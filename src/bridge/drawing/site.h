@@ -14,7 +14,7 @@ class Site {
   Site(const Topology& topology, const Request& request, const Belongs& belongs = {});
 
   /// The set runs beside the others.
-  void add(GensetEntry genset);
+  void add(DrawnUnit<der::dispatch::Genset> genset);
 
   /// The connection to the grid, as the request prices and limits it.
   der::dispatch::GridLink grid(const Request& request) const;

@@ -25,7 +25,7 @@ double figure(const DispatchResult& result, const std::string& name, double othe
 
 void check_storages(const Components& units, const DispatchResult& island, TestOutcome& outcome) {
   for (std::size_t k = 0; k < units.storages.size(); ++k) {
-    const StorageEntry& storage = units.storages[k];
+    const der::dispatch::Storage& storage = units.storages[k].data;
     const auto [low, high] = std::ranges::minmax(island.schedule.storages[k].soc);
     const double lowest = low / storage.e_kwh;
     const double highest = high / storage.e_kwh;

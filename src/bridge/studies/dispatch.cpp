@@ -12,18 +12,16 @@ namespace {
 using namespace der::dispatch;
 
 // The generating set that stands in the grid's place.
-GensetEntry reference_genset(Dipole& slack) {
+DrawnUnit<Genset> reference_genset(Dipole& slack) {
   const auto rating = strict::number_if_set(slack, "Sn");
   if (!rating) {
     throw refusal(texts::format("%s : puissance Sn (MVA) du groupe de référence manquante",
                                 {slack.described()}));
   }
-  return {.dipole = &slack,
-          .name = slack.name.value_or(""),
-          .p_rated = kilo * *rating,
-          .p_min_pu = strict::number(slack, "Pmin", 0.3),
-          .fuel_price = strict::number(slack, "fuelPrice", 800),
-          .start_cost = Genset().start_cost};
+  Genset genset{.name = slack.name.value_or(""), .p_rated = kilo * *rating};
+  genset.p_min_pu = strict::number(slack, "Pmin", genset.p_min_pu);
+  genset.fuel_price = strict::number(slack, "fuelPrice", genset.fuel_price);
+  return {&slack, std::move(genset)};
 }
 
 std::string section_of(Network& network, const DispatchResult& result) {
