@@ -75,7 +75,7 @@ class PowerFlow {
   void place(const Devices& devices);
   void find_no_load_voltages();
   void find_busbars();
-  void set_up_equations();
+  void set_up_equations(const std::vector<Entry<Complex>>& admittances);
   void set_held_voltages();
   double voltage(int bus) const;
   void follow_voltages(Equations& equations);
@@ -94,10 +94,11 @@ class PowerFlow {
 };
 
 PowerFlow::PowerFlow(const RNetwork& net, const Devices& devices) : net_(net), buses_(net.n) {
+  const std::vector<Entry<Complex>> admittances = net.ybus();  // refuses a faulty network
   place(devices);
   find_no_load_voltages();
   find_busbars();
-  set_up_equations();
+  set_up_equations(admittances);
   set_held_voltages();
 }
 
@@ -176,10 +177,11 @@ void PowerFlow::find_busbars() {
   }
 }
 
-void PowerFlow::set_up_equations() {
+// Each voltage is per unit of that without load.
+void PowerFlow::set_up_equations(const std::vector<Entry<Complex>>& admittances) {
   const int nodes = node_of(net_.n);
   std::vector<Entry<Complex>> entries;
-  for (const auto& [row, column, y] : net_.ybus()) {
+  for (const auto& [row, column, y] : admittances) {
     entries.push_back({node_of(row), node_of(column),
                        std::conj(buses_[row].no_load) * y * buses_[column].no_load});
   }
@@ -215,7 +217,7 @@ void PowerFlow::set_held_voltages() {
 
 OperatingPoint PowerFlow::solve() {
   constexpr int most_rounds = 100;
-  const SearchOptions options{.precision = 1e-12, .reschedule = [this](Equations& equations) {
+  const SearchOptions options{.precision = 1e-10, .reschedule = [this](Equations& equations) {
                                 follow_voltages(equations);
                               }};
   const auto method = newton_raphson::method();

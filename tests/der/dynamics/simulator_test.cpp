@@ -276,6 +276,8 @@ TEST(Simulation, SaysWhyItStops) {
   ideal.devices.of<Grid>()[0].zth = 0;
   Chain outside = chain;
   outside.devices.of<SyncGen>()[0].bus = 2;
+  Chain loose = chain;
+  loose.net.add_line({.i = 0, .j = 2, .x = 1});
   Chain unrated = chain;
   unrated.devices.of<SyncGen>()[0].s_mva = 0;
   Chain shorted = chain;
@@ -289,6 +291,7 @@ TEST(Simulation, SaysWhyItStops) {
       {unstable, {.t_end = 1}, "RuntimeError: divergence numérique à t = 0.0010 s"},
       {ideal, {.t_end = 1, .events = fault(0, 0, 1)}, "RuntimeError: source idéale Grid court-cir"},
       {outside, {}, "IndexError"},
+      {loose, {}, "IndexError"},
       {unrated, {}, "ValueError"},
       {shorted, {}, "ZeroDivisionError"},
       {chain, {.events = {line_trip(-1, 0)}}, "IndexError"},
