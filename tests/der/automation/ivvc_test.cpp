@@ -89,12 +89,15 @@ TEST(VoltVarControl, SavesLossesAlsoWhenItStartsOutsideTheBand) {
   EXPECT_NEAR(run_ivvc(feeder, {1}, {}, bank).strategies[2].p_loss[0], least[0], 0.1);
 }
 
+// At the source it changes nothing else, so the search has as much to try as without it.
 TEST(VoltVarControl, AFullInverterHasNoReactivePower) {
   Feeder feeder = long_line();
-  feeder.add_der({.bus = "B", .s_kva = 500, .p_kw = 500});
+  const int n_eval = run_ivvc(feeder, {1}, {}, {}).n_eval;
+  feeder.add_der({.bus = "S", .s_kva = 500, .p_kw = 500});
   const IVVCResult result = run_ivvc(feeder, {1}, {}, {});
   EXPECT_EQ(result.strategies[3].p_der[0], Series{500});
   EXPECT_EQ(result.strategies[3].q_der[0], Series{0});
+  EXPECT_EQ(result.n_eval, n_eval);
 }
 
 TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
