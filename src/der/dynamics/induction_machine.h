@@ -39,6 +39,9 @@ struct InductionMachine {
   State deriv(const State& x, const Terminal& at, double t) const;
   std::array<double, 6> outputs(const State& x, const Terminal& at, double t) const;
 
+  /// Corrects the state after a step: the load does not turn the machine backwards.
+  void end_step(State& x, double) const { x[2] = std::min(x[2], 1.0); }
+
  private:
   double load_torque(double slip) const;
 };

@@ -105,6 +105,14 @@ TEST(Simulation, ExciterKeepsItsLimits) {
   EXPECT_GT(run(0.0001).find("delta")->back(), 10);
 }
 
+// Without voltage a hoist stops at once, and stays where it is.
+TEST(Simulation, LoadDoesNotTurnAMotorBackwards) {
+  Chain chain(2);
+  chain.devices.add(InductionMachine{.bus = 1, .s_mva = 0.5, .t0 = 0.8, .k = 0, .H = 0.3});
+  const Recording recording = chain.run({.t_end = 3, .events = fault(1, 0.1, 2.5)});
+  EXPECT_EQ(smallest(*recording.devices[1].find("speed")), 0);
+}
+
 // Less power than a machine delivers leads it there, and its governor back when there is more.
 TEST(Simulation, GovernorFollowsItsLimit) {
   Chain chain(2);
