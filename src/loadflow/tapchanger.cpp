@@ -77,12 +77,28 @@ std::vector<TapChanger> collect(Network& network) {
   return changers;
 }
 
+namespace {
+
+// A ratio near 1 is that of a former tap, unless no tap has it.
+void forget_ratio(const TapChanger& changer) {
+  constexpr double rounding = 1e-6;
+  const double drawn = std::abs(dipole_ratio(*changer.d));
+  if (drawn < changer.ratio(changer.pmin) - rounding ||
+      drawn > changer.ratio(changer.pmax) + rounding) {
+    changer.d->network.warnings.push_back(
+        texts::format("%s : tapRatio = %s remplacé par le rapport de la prise",
+                      {changer.name, numbers::significant(drawn, 4)}));
+  }
+  changer.d->extra["tapRatio"] = 1.0;
+}
+
+}  // namespace
+
 void normalize(Network& network, bool moves_taps) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_changer(*dipole)) continue;
     const TapChanger changer(*dipole);
-    // A ratio near 1 is that of a former tap.
-    if (level_ratio(*dipole) == 1) dipole->extra["tapRatio"] = 1.0;
+    if (level_ratio(*dipole) == 1) forget_ratio(changer);
     changer.apply();
     if (!changer.automatic || moves_taps) continue;
     network.warnings.push_back(

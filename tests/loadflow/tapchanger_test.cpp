@@ -129,6 +129,18 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
   EXPECT_EQ(pumping.transformer.tap, pumping.transformer.out_tags.at("tap-ratio").number());
 }
 
+// 63 kV to 20 kV keeps its ratio, a former tap doesn't, and 20 kV to 15 kV is lost with a warning.
+TEST(TapChanger, MultipliesARatioBetweenTwoLevels) {
+  for (const double drawn : {3.15, 1.025, 4 / 3.0}) {
+    Grid grid;
+    Dipole& dipole = grid.line(1, 2, {0, 0.1}, 0, drawn);
+    dipole.extra["tapPos"] = 2;
+    normalize(grid, true);
+    EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), drawn > 2 ? 3.15 * 1.025 : 1.025);
+    EXPECT_EQ(grid.warnings.size(), drawn == 4 / 3.0 ? 1 : 0);
+  }
+}
+
 TEST(TapChanger, AtTheEdgeOfItsBandItStays) {
   Feeder feeder(false, {{"tapMode", "auto"}, {"tapVset", 1.01}, {"tapBand", 0.02}});
   feeder.grid.on(2, kinds::PVbus(feeder.grid, {.V = 10}));
