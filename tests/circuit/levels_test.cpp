@@ -41,6 +41,21 @@ TEST_F(ThreeLevels, FollowFromTheSlackAndTheRatios) {
   EXPECT_NEAR(apart.Un(), 20, 1e-3);  // an open switch joins no two levels
 }
 
+// A meter on the neutral is no way from one level to another.
+TEST_F(ThreeLevels, ElementsMayShareAMeterOnTheNeutral) {
+  Dipole& cables = kinds::Capacitor(network, 1e-6);
+  Dipole& load = kinds::Resistor(network, 10);
+  Dipole& meter = network.add("Amperemeter");
+  join({&cables.portOut, &load.portOut, &meter.portIn});
+  cables.portIn.connect(slack.portIn);
+  load.portIn.connect(consumer.portIn);
+  meter.portOut.connect(slack.portOut);
+  network.findNodes();
+  EXPECT_EQ(slack.Un(), 63);
+  EXPECT_NEAR(busbar.Un(), 20, 1e-9);
+  EXPECT_NEAR(consumer.Un(), 0.4, 1e-9);
+}
+
 TEST_F(ThreeLevels, TapsMakeNone) {
   distribution.tap = 0.9;
   first.extra["tapRatio"] = 1.1;
