@@ -23,6 +23,19 @@ class Search {
         plans_(model) {}
 
   Solution run() {
+    try {
+      return find();
+    } catch (const InfeasibleError&) {
+      if (!reserve_ || !last_end_.passed()) throw;
+      return std::move(*reserve_);
+    }
+  }
+
+ private:
+  enum class Integers { without_eased, all };
+  static constexpr double rounding = 1e-6;
+
+  Solution find() {
     const double seconds = deadline().seconds();
     const Solution relaxed = solve_with_all_rows({.relaxed = true});
     if (relaxed.n_int == 0) return relaxed;
@@ -40,10 +53,6 @@ class Search {
     best_->status = is_proven() || is_complete_ ? "Optimal" : out_of_time;
     return std::move(*best_);
   }
-
- private:
-  enum class Integers { without_eased, all };
-  static constexpr double rounding = 1e-6;
 
   const Deadline& deadline() const { return best_ ? planned_end_ : last_end_; }
 
@@ -68,15 +77,26 @@ class Search {
     bound_ = std::max(bound_, least);
   }
 
-  // With further rows the next solve may take twice as long as this one. When there is no time for
-  // that, a point that breaks some is better than none.
   Solution solve_with_all_rows(SolveOptions options) {
     for (;;) {
       options.time_limit = deadline().seconds();
       Solution solution = plans_.solve(options);
-      const double left = deadline().seconds();
-      const bool is_last = left < 2 * (options.time_limit - left);
-      if (is_last || !hints_.add_broken || !hints_.add_broken(model_, solution.x)) return solution;
+      if (!hints_.add_broken) return solution;
+      longest_ = std::max(longest_, options.time_limit - deadline().seconds());
+      // With further rows a solve may take several times as long as before.
+      if (!best_ && deadline().seconds() < 4 * longest_) put_aside(solution);
+      if (!hints_.add_broken(model_, solution.x)) return solution;
+    }
+  }
+
+  // Makes a plan with the rows that there are.
+  void put_aside(const Solution& solution) {
+    const Series x = settled(solution.x);
+    try {
+      reserve_ = plans_.solve({.time_limit = deadline().seconds(), .held = &x});
+      reserve_->status = out_of_time;
+    } catch (const InfeasibleError&) {
+      // These integers don't go together.
     }
   }
 
@@ -149,10 +169,12 @@ class Search {
   const Deadline last_end_;  // without a plan
   double excess_ = 0;  // s that the solver may take beyond its time in a programme of this size
   Solver plans_;
+  double longest_ = 0;  // of its solves, s
   std::optional<Solution> best_;
-  double bound_ = -INF;        // no point costs less
-  double easier_cost_ = -INF;  // of the best point with the eased columns free
-  bool is_complete_ = false;   // the whole model was solved
+  std::optional<Solution> reserve_;  // breaks some rows
+  double bound_ = -INF;              // no point costs less
+  double easier_cost_ = -INF;        // of the best point with the eased columns free
+  bool is_complete_ = false;         // the whole model was solved
 };
 
 }  // namespace

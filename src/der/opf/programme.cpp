@@ -61,20 +61,24 @@ Programme::Programme(const OPFProblem& the_problem)
 void Programme::add_up_loads() {
   scaled_load.resize(topology.names.size());
   fixed_load.resize(topology.names.size());
+  s_max.resize(topology.names.size());
   double highest = 0;
   for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
   // Loads count with their magnitudes: one that feeds the network adds to what may flow.
-  double total = 0;
   for (const Load& load : problem.feeder.loads) {
     Complex mva = 0;
     for (const auto& [phase, kva] : load.s) mva += kva / 1000.0;
     const int bus = bus_named(problem.feeder, load.bus);
     (load.follows_load_factor ? scaled_load : fixed_load)[bus] += mva;
-    total += std::abs(mva) * (load.follows_load_factor ? highest : 1);
+    s_max[bus] += 1.5 * std::abs(mva) * (load.follows_load_factor ? highest : 1);
   }
-  s_max = 1.5 * std::max(total, 0.001);
-  for (const OPFRenewable& source : problem.renewables) s_max += source.s_kva / 1000;
-  for (const OPFStorage& battery : problem.storages) s_max += battery.p_max / 1000;
+  const auto add = [&](const std::string& bus, double kva) {
+    s_max[bus_named(problem.feeder, bus)] += kva / 1000;
+  };
+  for (const OPFRenewable& source : problem.renewables) add(source.bus, source.s_kva);
+  for (const OPFGenset& set : problem.gensets) add(set.bus, set.p_rated);
+  for (const OPFStorage& battery : problem.storages) add(battery.bus, battery.p_max);
+  for (std::size_t k = branches.size(); k-- > 0;) s_max[branches[k].i] += s_max[branches[k].j];
 }
 
 void Programme::add_network_columns() {
@@ -110,7 +114,8 @@ void Programme::add_exchange() {
   q_source = model.var("q_source", n, {.lb = -INF});
   if (problem.p_export_max > 0) {
     dir = model.var("dir", n, {.binary = true});
-    model.add({{import}, {dir, -s_max}}, {.hi = 0.0});
+    const double with_losses = 1.1 * s_max[topology.order.front()];
+    model.add({{import}, {dir, -with_losses}}, {.hi = 0.0});
     model.add({{exported}, {dir, most}}, {.hi = most});
   }
 }

@@ -26,7 +26,7 @@ struct Programme {
   Steps steps;
   double kv;                                     ///< nominal voltage between phases
   std::vector<Complex> scaled_load, fixed_load;  ///< by bus; the load profile acts on the former
-  double s_max;                                  ///< MVA that may flow in a branch, roughly
+  std::vector<double> s_max;  ///< MVA that may flow to each bus and those behind it, roughly
 
   milp::Model model{"opf"};
   // Columns by branch, or by bus, and step.

@@ -61,14 +61,15 @@ class LossCharges {
   double factor_ = 0;
 };
 
-// Losses below 100 W for each line count as that much.
-double largest_error(const Schedule& schedule, std::size_t lines) {
-  const double least = 0.1 * static_cast<double>(1 + lines);  // kW
+// Relative, but for what rounding makes of it.
+double largest_error(const Programme& programme, const Schedule& schedule) {
+  double rounding = 0;  // kW
+  for (const Branch& branch : programme.branches) rounding += 1000 * branch.r * least_current;
   double largest = 0;
   for (std::size_t step = 0; step < schedule.loss_linear.size(); ++step) {
     const double exact = schedule.loss_quadratic[step];
-    const double error = std::abs(schedule.loss_linear[step] - exact) / std::max(exact, least);
-    largest = std::max(largest, error);
+    const double difference = std::abs(schedule.loss_linear[step] - exact);
+    if (difference > rounding) largest = std::max(largest, (difference - rounding) / exact);
   }
   return largest;
 }
@@ -89,7 +90,7 @@ Schedule schedule_of(const Programme& programme, const Series& charges, Solution
       schedule.cost -= charges[k] * current;
     }
   }
-  schedule.loss_error = largest_error(schedule, programme.branches.size());
+  schedule.loss_error = largest_error(programme, schedule);
   schedule.solution = std::move(solution);
   return schedule;
 }
@@ -132,7 +133,7 @@ Solution least_cost(const Programme& programme, Tangents& tangents, const Series
       {.settle = [&](Series& x) { settle(programme, x); },
        .eased = directions,
        .add_broken = [&](Model& m, const Series& x) { return tangents.add_broken(m, x); },
-       .add_near = [&](Model& m, const Series& x) { tangents.add_nearest(m, x, 4); }},
+       .add_near = [&](Model& m, const Series& x) { tangents.add_nearest(m, x, 1); }},
       options);
 }
 
@@ -156,7 +157,9 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   int solves = 0;
   int left = std::max(options.iterations, 1);
   while (left > 0) {
-    const double rest = milp::time_for_solve(INF);
+    // A large programme overruns its time a little.
+    const double rest = 0.9 * milp::time_for_solve(INF);
+    if (best && rest < 1) break;
     const bool is_fine = left == 1 || (best && agrees(*best));
     const Series charge = charges.values();
     Solution solution;

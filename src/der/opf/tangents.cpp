@@ -1,6 +1,7 @@
 #include "der/opf/tangents.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <numbers>
 
@@ -15,20 +16,21 @@ Tangents::Tangents(const Programme& programme) {
   const OPFProblem& problem = programme.problem;
   for (int k = 0; k < problem.n_angles; ++k) {
     const double angle = 2 * std::numbers::pi * k / problem.n_angles;
-    for (const double share : problem.mags) {
-      everywhere_.push_back(std::polar(1.0, angle) * (share * programme.s_max));
-    }
+    for (const double share : problem.mags) everywhere_.push_back(std::polar(share, angle));
   }
-  const double nominal = programme.kv * programme.kv;
+  // No loss is counted too high before the voltages are known.
+  const double highest = std::pow(problem.v_max * programme.kv, 2);
   for (std::size_t k = 0; k < programme.branches.size(); ++k) {
     const Branch& branch = programme.branches[k];
+    if (branch.charged_ohm() == 0) continue;
     for (int step = 0; step < programme.steps.count; ++step) {
       places_.push_back({.P = programme.P[k][step],
                          .Q = programme.Q[k][step],
                          .L = programme.L[k][step],
                          .V = programme.V[branch.i][step],
                          .ohm = branch.charged_ohm(),
-                         .v = nominal,
+                         .s = programme.s_max[branch.j],
+                         .v = highest,
                          .found = {},
                          .added = {}});
     }
@@ -62,20 +64,18 @@ std::size_t Tangents::tightest(const Place& place, Complex power, bool new_ones)
   return best;
 }
 
-void Tangents::add(milp::Model& model, const Place& place, Complex at) {
+void Tangents::add(milp::Model& model, const Place& place, Complex at, double v) {
   const std::array<milp::Coefficient, 3> row = {
-      {{place.L, 1.0}, {place.P, -2 * at.real() / place.v}, {place.Q, -2 * at.imag() / place.v}}};
-  model.add_row(row, -std::norm(at) / place.v, INF);
+      {{place.L, 1.0}, {place.P, -2 * at.real() / v}, {place.Q, -2 * at.imag() / v}}};
+  model.add_row(row, -std::norm(at) / v, INF);
 }
 
 bool Tangents::falls_short(const Place& place, const Series& x, double least) {
-  constexpr double smallest_loss = 1e-6;  // MW
   constexpr double precision = 5e-3;
-  const double missing = least - x[place.L];
-  return missing * place.ohm > smallest_loss && missing > precision * least;
+  return least - x[place.L] > std::max(least_current, precision * least);
 }
 
-bool Tangents::add_given(milp::Model& model, const Series& x) {
+bool Tangents::add_tightest(milp::Model& model, const Series& x) {
   bool broken = false;
   for (Place& place : places_) {
     const Complex power = power_at(x, place.P, place.Q);
@@ -83,26 +83,27 @@ bool Tangents::add_given(milp::Model& model, const Series& x) {
     if (tangent == place.added.size() || place.added[tangent]) continue;
     const double below = std::norm(power - touching(place, tangent));
     if (!falls_short(place, x, (std::norm(power) - below) / place.v)) continue;
-    add(model, place, touching(place, tangent));
+    add(model, place, touching(place, tangent), place.v);
     place.added[tangent] = true;
     broken = true;
   }
   return broken;
 }
 
-bool Tangents::add_own(milp::Model& model, const Series& x) const {
+bool Tangents::add_at_own_powers(milp::Model& model, const Series& x) const {
   bool broken = false;
   for (const Place& place : places_) {
     const Complex power = power_at(x, place.P, place.Q);
-    if (!falls_short(place, x, std::norm(power) / place.v)) continue;
-    add(model, place, power);
+    const double v = x[place.V];
+    if (!falls_short(place, x, std::norm(power) / v)) continue;
+    add(model, place, power, v);
     broken = true;
   }
   return broken;
 }
 
 bool Tangents::add_broken(milp::Model& model, const Series& x) {
-  return add_given(model, x) || (moves_ > 0 && add_own(model, x));
+  return add_tightest(model, x) || add_at_own_powers(model, x);
 }
 
 void Tangents::add_nearest(milp::Model& model, const Series& x, int number) {
@@ -111,7 +112,7 @@ void Tangents::add_nearest(milp::Model& model, const Series& x, int number) {
     for (int k = 0; k < number; ++k) {
       const std::size_t tangent = tightest(place, power, true);
       if (tangent == place.added.size()) break;
-      add(model, place, touching(place, tangent));
+      add(model, place, touching(place, tangent), place.v);
       place.added[tangent] = true;
     }
   }
@@ -120,7 +121,8 @@ void Tangents::add_nearest(milp::Model& model, const Series& x, int number) {
 bool Tangents::are_exceeded(const Series& x) const {
   constexpr double smallest_loss = 1e-5;  // MW
   return std::any_of(places_.begin(), places_.end(), [&](const Place& place) {
-    const double parabola = std::norm(power_at(x, place.P, place.Q)) / place.v;
+    const double v = std::min(place.v, x[place.V]);
+    const double parabola = std::norm(power_at(x, place.P, place.Q)) / v;
     return x[place.L] * place.ohm > smallest_loss && x[place.L] > 1.2 * parabola;
   });
 }

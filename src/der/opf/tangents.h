@@ -6,10 +6,13 @@
 
 namespace der::opf {
 
+/// What a squared current may be off by, MVA²/kV²: ten times the tolerance of the solver.
+inline constexpr double least_current = 1e-6;
+
 /// What keeps the squared current of each branch and step at or above (P² + Q²) / v: tangents of
 /// this parabola at given powers. There are many, of which few ever matter, so a programme gets
-/// them as its solutions ask for them. The first one, which only finds the voltages, makes do with
-/// these; later ones also get tangents at their own powers, until their losses are right.
+/// them as its solutions ask for them. Where these are not near enough, it gets further ones at the
+/// powers of its own solutions.
 class Tangents {
  public:
   explicit Tangents(const Programme& programme);
@@ -23,7 +26,7 @@ class Tangents {
   /// How many there are, for all branches and steps.
   int count() const { return static_cast<int>(places_.size() * (everywhere_.size() + moves_)); }
 
-  /// Adds the tightest tangent wherever the solution lies below it. False when it does nowhere.
+  /// Adds a tangent wherever the solution lies below the parabola. False when it does nowhere.
   bool add_broken(milp::Model& model, const Series& x);
 
   /// Adds everywhere the tightest ones that the model lacks.
@@ -39,23 +42,24 @@ class Tangents {
     int P, Q, L;  // columns
     int V;        // of the bus at the side of the source
     double ohm;
-    double v;                    // kV²
+    double s;                    // MVA that may flow, roughly
+    double v;                    // kV², as far as it is known
     std::vector<Complex> found;  // powers of earlier solutions, MVA
     std::vector<bool> added;     // by tangent
   };
 
   Complex touching(const Place& place, std::size_t tangent) const {
-    return tangent < everywhere_.size() ? everywhere_[tangent]
+    return tangent < everywhere_.size() ? place.s * everywhere_[tangent]
                                         : place.found[tangent - everywhere_.size()];
   }
   std::size_t tightest(const Place& place, Complex power, bool new_ones) const;
-  static void add(milp::Model& model, const Place& place, Complex at);
-  /// Whether the squared current is below what it has to be by more than the losses are worth.
+  static void add(milp::Model& model, const Place& place, Complex at, double v);
+  /// Whether the squared current is noticeably less than it has to be.
   static bool falls_short(const Place& place, const Series& x, double least);
-  bool add_given(milp::Model& model, const Series& x);
-  bool add_own(milp::Model& model, const Series& x) const;
+  bool add_tightest(milp::Model& model, const Series& x);
+  bool add_at_own_powers(milp::Model& model, const Series& x) const;
 
-  std::vector<Complex> everywhere_;  // powers at which each place has a tangent, MVA
+  std::vector<Complex> everywhere_;  // powers at which each place has a tangent, per s
   std::size_t moves_ = 0;
   std::vector<Place> places_;
 };

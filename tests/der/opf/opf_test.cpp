@@ -51,6 +51,15 @@ TEST(OptimalPowerFlow, DeliversTheLoadAndTheLosses) {
   EXPECT_EQ(result.kpi.at("entières"), Value(0));
 }
 
+TEST(OptimalPowerFlow, CountsCurrentsAtTheVoltageOfTheLine) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 7000, 0));
+  problem.v_min = 0.8;
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.v_min_ac[0], 0.83, 0.01);
+  EXPECT_NEAR(result.loss_lin_kw[0], result.loss_ac_kw[0], 0.01 * result.loss_ac_kw[0]);
+}
+
 // Two steps of half an hour at 10 and at 200 F/kWh.
 TEST(OptimalPowerFlow, ChargesWhereEnergyIsCheap) {
   OPFProblem problem = two_lines(1e-3, 1e-3);
@@ -280,21 +289,16 @@ TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
             "InfeasibleError: opf : pas de solution (excédent de puissance ou tension trop haute)");
 }
 
-// Without tangents the first solve knows no losses, and the second one finds that they break the
-// limit.
-TEST(OptimalPowerFlow, KeepsTheScheduleThatItHas) {
+// No losses are as right as asked for here.
+TEST(OptimalPowerFlow, SaysWhenItsLossesAreNotRight) {
   OPFProblem problem = two_lines();
   problem.feeder.add_load(Load::balanced("C", 1000, 0));
-  problem.s_line_max["end"] = 1005;
-  problem.mags = {};
-  const OPFResult result = solve_opf(problem);
-  EXPECT_NEAR(result.import_kw[0], 1000, 1e-6);
-  EXPECT_EQ(result.kpi.at("itérations"), Value(2));
-  EXPECT_NEAR(result.loss_ac_kw[0], 20.8, 0.1);
+  const OPFResult result = solve_opf(problem, {.iterations = 3, .tol_loss = 0});
+  EXPECT_EQ(result.kpi.at("itérations"), Value(3));
   EXPECT_EQ(result.status, "durée maximale atteinte");
   EXPECT_EQ(result.remarks,
-            (std::vector<std::string>{"pertes du plan inexactes : 0.0 kWh prévus, 20.2 kWh d'après "
-                                      "les puissances qui transitent"}));
+            std::vector<std::string>{"pertes du plan inexactes : 20.8 kWh prévus, 20.8 kWh d'après "
+                                     "les puissances qui transitent"});
 }
 
 // To compare sets that hardly differ takes far longer than this.
