@@ -49,8 +49,9 @@ Site plant_of(const Topology& topology, const Request& request) {
 /// What the events of a request lead to.
 struct Response {
   std::vector<DREvent> events;
-  Series baseline;  ///< exchange of the plan without events, kW
-  double cost;      ///< of that plan
+  Series baseline;    ///< exchange of the plan without events, kW
+  double cost;        ///< of that plan
+  SeriesByName plan;  ///< its series
   DemandResponse asked;
 };
 
@@ -61,13 +62,14 @@ Response plan_without_events(const Site& plant, const Request& request,
   // Nobody pays for giving up what need not have been taken.
   DispatchProblem problem = plant.problem;
   problem.spared = steps_of(events);
-  const DispatchResult reference = der::dispatch::solve_dispatch(
+  DispatchResult reference = der::dispatch::solve_dispatch(
       problem, {.time_limit = std::min(120.0, half), .same_names = true});
   Series baseline = exchange(reference.schedule);
   const Series levels = profile(request.header("dr-simple-levels"), {}, "dr-simple-levels")
                             .value_or(Series{0.1, 0.2, 0.4});
   DemandResponse asked = combine(events, plant.header.price_import, baseline, levels);
-  return {std::move(events), std::move(baseline), reference.cost, std::move(asked)};
+  return {std::move(events), std::move(baseline), reference.cost, std::move(reference.series),
+          std::move(asked)};
 }
 
 DispatchProblem with_events(DispatchProblem problem, const Response& response) {
@@ -256,7 +258,8 @@ std::string solve_vpp(Network& network, const Request& request) {
   std::optional<Response> response;
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(
-      response ? with_events(plant.problem, *response) : plant.problem, {.same_names = true});
+      response ? with_events(plant.problem, *response) : plant.problem,
+      {.start = response ? &response->plan : nullptr, .same_names = true});
 
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);

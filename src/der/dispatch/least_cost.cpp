@@ -54,6 +54,16 @@ bool forbid_both(std::vector<Opposites>& all, milp::Model& model, const Series& 
   return added;
 }
 
+/// The point of the programme at which the plan with these series is.
+Series point_of(const Programme& m, const SeriesByName& plan) {
+  Series x(m.model.columns());
+  for (const auto& [name, columns, values] : m.quantities) {
+    const Series* series = plan.find(name);
+    for (int t = 0; series && t < m.T; ++t) x[columns[t]] = (*series)[t];
+  }
+  return x;
+}
+
 }  // namespace
 
 milp::Solution least_cost(Programme& m, const DispatchOptions& options) {
@@ -71,10 +81,13 @@ milp::Solution least_cost(Programme& m, const DispatchOptions& options) {
   const auto add_broken = [&](milp::Model& model, const Series& x) {
     return forbid_both(opposites, model, x);
   };
+  const Series start = options.start ? point_of(m, *options.start) : Series();
   return milp::search(
       m.model,
       {.settle = settle, .eased = directions, .fixed_costs = true, .add_broken = add_broken},
-      {.time_limit = options.time_limit, .mip_rel_gap = options.gap});
+      {.time_limit = options.time_limit,
+       .mip_rel_gap = options.gap,
+       .start = options.start ? &start : nullptr});
 }
 
 }  // namespace der::dispatch

@@ -42,8 +42,7 @@ class Search {
     excess_ = 2 * (seconds - deadline().seconds());
     take_bound(relaxed);
     if (options_.start) plan(settled(*options_.start));
-    if (!is_proven()) plan(settled(relaxed.x));
-    if (!is_proven() && hints_.fixed_costs) plan_gathered(relaxed.x);
+    if (!is_proven()) plan(hints_.fixed_costs ? gathered(relaxed.x) : settled(relaxed.x));
     if (!is_proven() && hints_.add_near) hints_.add_near(model_, relaxed.x);
     if (!hints_.eased.empty()) improve(Integers::without_eased);
     // A plan that costs as little as the easier programme's point lacks nothing but proof.
@@ -115,26 +114,30 @@ class Search {
     }
   }
 
-  // A tenth of a running set is charged with what a whole one costs, and one that can't run with
-  // ever more, until the columns have gathered where they are worth their price.
-  void plan_gathered(Series x) {
+  // As `settled`, for a relaxed point. A tenth of a running set is charged with what a whole one
+  // costs, and one that can't run with ever more, until the columns have gathered where they are
+  // worth their price.
+  Series gathered(Series x) {
     constexpr int most_rounds = 10;
     constexpr double dearer = 10;
     Series whole = settled(x);
     Series cost = model_.cost;
     try {
       for (int round = 0; round < most_rounds && seconds_to_improve() > 0; ++round) {
+        bool is_whole = true;
         for (int k = 0; k < model_.columns(); ++k) {
-          if (!model_.is_integer[k] || x[k] < rounding) continue;
+          if (!model_.is_integer[k] || model_.cost[k] == 0 || x[k] < rounding) continue;
+          is_whole = is_whole && std::abs(whole[k] - x[k]) < rounding;
           cost[k] = whole[k] > 0 ? model_.cost[k] * whole[k] / x[k] : dearer * cost[k];
         }
+        if (is_whole) break;
         x = solve_with_all_rows({.relaxed = true, .cost = &cost}).x;
         whole = settled(x);
       }
     } catch (const InfeasibleError&) {
       // Time has run out.
     }
-    plan(whole);
+    return whole;
   }
 
   // Solves again as long as the plan shows rows that were missing.
