@@ -157,9 +157,9 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   int solves = 0;
   int left = std::max(options.iterations, 1);
   while (left > 0) {
-    // A large programme overruns its time a little.
+    // A large programme overruns its time a little. A tenth of a second means that there is none.
     const double rest = 0.9 * milp::time_for_solve(INF);
-    if (best && rest < 1) break;
+    if (best && rest < 0.1) break;
     const bool is_fine = left == 1 || (best && agrees(*best));
     const Series charge = charges.values();
     Solution solution;
