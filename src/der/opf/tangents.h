@@ -23,7 +23,7 @@ class Tangents {
   /// Begins with a model that has none of them.
   void begin();
 
-  /// How many there are, for all branches and steps.
+  /// How many there are at given powers, for all branches and steps.
   int count() const { return static_cast<int>(places_.size() * (everywhere_.size() + moves_)); }
 
   /// Adds a tangent wherever the solution lies below the parabola. False when it does nowhere.
