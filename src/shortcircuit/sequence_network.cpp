@@ -22,6 +22,13 @@ Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
   return Vin / dipole_ratio(dipole) - Vout;
 }
 
+// Nominal voltage at a terminal, kV, as the drawn network has it. Both networks are made from the
+// same request, so that their elements have the same numbers.
+double nominal_voltage(const Network& drawn, const Port& port) {
+  const Dipole& dipole = *drawn.networkComponents[port.owner().number];
+  return drawn.Un(&port == &port.owner().portIn ? dipole.portIn : dipole.portOut);
+}
+
 }  // namespace
 
 Complex potential(const Port& port, const NetworkState& state) {
@@ -38,7 +45,29 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   create_network(network_, request);
   told_ = network_.warnings.size();  // by the drawn network
   equipment::warn_unknown(network_, "Icc-type", fault.icc_type, {"max", "min"});
+  find_fault(fault);
+  Un_ = nominal_voltage(drawn, *fault_port_);
+  neutral_side_.emplace(network_, *fault_port_);
 
+  const std::vector<Dipole*> dipoles = network_.networkComponents;
+  Port& neutral = *network_.nodes.front();
+  injection_ = &connect(kinds::ACcurrentSource(network_), neutral, *fault_port_);
+  fault_ = &connect(kinds::Resistor(network_, INF), *fault_port_, neutral);
+  for (Dipole* dipole : dipoles) {
+    const auto [place, terminal] = locate(*dipole);
+    Element element{.dipole = dipole,
+                    .site = {place, nominal_voltage(drawn, *terminal)},
+                    .terminal = terminal,
+                    .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C},
+                    .stand_in = stand_in(*dipole)};
+    if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
+    elements_.push_back(std::move(element));
+  }
+  network_.findNodes();
+  network_.findBranches();
+}
+
+void SequenceNetwork::find_fault(const FaultSettings& fault) {
   if (!network_.findPort(fault.neutral_port)) {
     throw ShortCircuitError(texts::format("port neutre %s introuvable", {fault.neutral_port}));
   }
@@ -50,50 +79,31 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   if (fault_port_->numNode == 0) {
     throw ShortCircuitError("le point de court-circuit est sur le neutre");
   }
+}
 
-  // Both networks are made from the same request, so that their elements have the same numbers.
-  const auto Un = [&](const Port& port) {
-    const Dipole& dipole = *drawn.networkComponents[port.owner().number];
-    return drawn.Un(&port == &port.owner().portIn ? dipole.portIn : dipole.portOut);
-  };
-  Un_ = Un(*fault_port_);
-  neutral_side_.emplace(network_, *fault_port_);
+std::pair<Place, const Port*> SequenceNetwork::locate(const Dipole& dipole) const {
+  const Port &in = dipole.portIn, &out = dipole.portOut;
+  const bool in_on_neutral = neutral_side_->has(in);
+  if (in_on_neutral != neutral_side_->has(out)) return {Place::shunt, in_on_neutral ? &out : &in};
+  const Port* terminal = neutral_side_->is_neutral(in) ? &out : &in;
+  return {in_on_neutral ? Place::neutral : Place::network, terminal};
+}
 
-  const std::vector<Dipole*> dipoles = network_.networkComponents;
-  Port& neutral = *network_.nodes.front();
-  injection_ = &connect(kinds::ACcurrentSource(network_), neutral, *fault_port_);
-  fault_ = &connect(kinds::Resistor(network_, INF), *fault_port_, neutral);
-  for (Dipole* dipole : dipoles) {
-    const bool in_on_neutral = neutral_side_->has(dipole->portIn);
-    const bool is_shunt = in_on_neutral != neutral_side_->has(dipole->portOut);
-    const Place where = is_shunt ? Place::shunt : in_on_neutral ? Place::neutral : Place::network;
-    const bool from_neutral = is_shunt ? in_on_neutral : neutral_side_->is_neutral(dipole->portIn);
-    const Port& terminal = from_neutral ? dipole->portOut : dipole->portIn;
-    Element element{.dipole = dipole,
-                    .site = {where, Un(terminal)},
-                    .terminal = &terminal,
-                    .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C}};
-    if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
-    const std::string mode = equipment::text(*dipole, "zeroSequence");
-    equipment::warn_unknown(*dipole, "zeroSequence", mode,
-                            {"same", "open", "groundIn", "groundOut"});
-    if (converters::is_current_source(*dipole)) {
-      element.stand_in =
-          &connect(kinds::ACcurrentSource(network_), dipole->portIn, dipole->portOut);
-    } else if (dipole->isBus() || dipole->isVoltageSource() || dipole->isCurrentSource()) {
-      // has no windings
-    } else if (mode == "groundIn" || mode == "groundOut") {
-      const bool in = mode == "groundIn";
-      element.stand_in = &connect(kinds::Impedance(network_), in ? dipole->portIn : neutral,
-                                  in ? neutral : dipole->portOut);
-      if (const Value* ratio = dipole->extra.find("tapRatio")) {
-        element.stand_in->extra["tapRatio"] = *ratio;
-      }
-    }
-    elements_.push_back(std::move(element));
+Dipole* SequenceNetwork::stand_in(Dipole& dipole) {
+  const std::string mode = equipment::text(dipole, "zeroSequence");
+  equipment::warn_unknown(dipole, "zeroSequence", mode, {"same", "open", "groundIn", "groundOut"});
+  if (converters::is_current_source(dipole)) {
+    return &connect(kinds::ACcurrentSource(network_), dipole.portIn, dipole.portOut);
   }
-  network_.findNodes();
-  network_.findBranches();
+  const bool has_windings =
+      !dipole.isBus() && !dipole.isVoltageSource() && !dipole.isCurrentSource();
+  const bool in = mode == "groundIn";
+  if (!has_windings || !(in || mode == "groundOut")) return nullptr;
+  Port& neutral = *network_.nodes.front();
+  Dipole& winding = connect(kinds::Impedance(network_), in ? dipole.portIn : neutral,
+                            in ? neutral : dipole.portOut);
+  if (const Value* ratio = dipole.extra.find("tapRatio")) winding.extra["tapRatio"] = *ratio;
+  return &winding;
 }
 
 Dipole& SequenceNetwork::connect(Dipole& dipole, Port& in, Port& out) {

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "circuit/network.h"
@@ -96,10 +97,15 @@ class SequenceNetwork {
     sequence_element::Site site;
     const Port* terminal;  ///< the one on the network's side, or at the star point of a source
     Series drawn;
-    Value phaseShift;            ///< as drawn
-    Dipole* stand_in = nullptr;  ///< the earthed winding, or the converter's source
+    Dipole* stand_in;       ///< the earthed winding, or the converter's source
+    Value phaseShift = {};  ///< as drawn
   };
 
+  void find_fault(const FaultSettings& fault);
+  /// Where an element lies, and its `terminal`.
+  std::pair<sequence_element::Place, const Port*> locate(const Dipole& dipole) const;
+  /// What stands ready beside an element that needs it, else null.
+  Dipole* stand_in(Dipole& dipole);
   Dipole& connect(Dipole& dipole, Port& in, Port& out);
   void restore(Element& element) const;
   void earth_neutrals(std::vector<std::string>& warnings);
