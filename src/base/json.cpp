@@ -61,9 +61,9 @@ class Reader {
 
  private:
   [[noreturn]] void fail(const std::string& fault) const {
-    const texts::Place place = texts::place_of(text_, place_);
+    const texts::Position position = texts::position_of(text_, place_);
     throw value_error(texts::format("JSON illisible (ligne %d, colonne %d) : %s",
-                                    {place.line, place.column, fault}));
+                                    {position.line, position.column, fault}));
   }
 
   char next() const { return place_ < text_.size() ? text_[place_] : '\0'; }

@@ -164,7 +164,7 @@ std::string lower(std::string_view text) { return with_letters(text, lower_lette
 
 std::string upper(std::string_view text) { return with_letters(text, upper_letter); }
 
-Place place_of(std::string_view text, std::size_t byte) {
+Position position_of(std::string_view text, std::size_t byte) {
   const std::string_view before = text.substr(0, byte);
   const std::string_view line = before.substr(before.rfind('\n') + 1);
   const auto begins_character = [](char c) { return (c & 0xC0) != 0x80; };

@@ -28,11 +28,11 @@ std::string lower(std::string_view text);
 std::string upper(std::string_view text);
 
 /// Where a byte of a text stands; both count from 1, columns in characters.
-struct Place {
+struct Position {
   std::size_t line;
   std::size_t column;
 };
-Place place_of(std::string_view text, std::size_t byte);
+Position position_of(std::string_view text, std::size_t byte);
 
 /// The pieces between the separators: one more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);

@@ -102,11 +102,11 @@ Document::Document(std::string_view text) {
   });
   if (XML_Parse(parser.get(), text.data(), static_cast<int>(text.size()), 1) == XML_STATUS_ERROR) {
     const auto byte = static_cast<std::size_t>(XML_GetCurrentByteIndex(parser.get()));
-    const texts::Place place = texts::place_of(text, std::min(byte, text.size()));
+    const texts::Position position = texts::position_of(text, std::min(byte, text.size()));
     throw Error(
         ErrorKind::invalid_value, "ParseError",
         texts::format("%s: line %d, column %d", {XML_ErrorString(XML_GetErrorCode(parser.get())),
-                                                 place.line, place.column - 1}));
+                                                 position.line, position.column - 1}));
   }
 }
 

@@ -68,7 +68,8 @@ std::vector<int> Network::busbars() const {
 void Network::checkSlack() const { only_slack(busTable()); }
 
 void Network::checkLoadFlowNetwork() const {
-  const Dipole& slack = only_slack(busTable());
+  const BusTable table = busTable();
+  const Dipole& slack = only_slack(table);
   if (!(slack.V > 0)) {
     throw refusal(
         texts::format("SlackBus %s : tension V manquante ou nulle", {equipment::label(slack, "")}));

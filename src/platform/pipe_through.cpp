@@ -20,8 +20,8 @@ std::string pipe_through(const std::string& command, std::string_view input) {
       std::fflush(text.get()) != 0) {
     throw_system_error(command);
   }
-  const std::string place = "/dev/fd/" + std::to_string(fileno(text.get()));
-  File output(popen((command + " < " + place).c_str(), "r"), pclose);
+  const std::string path = "/dev/fd/" + std::to_string(fileno(text.get()));
+  File output(popen((command + " < " + path).c_str(), "r"), pclose);
   if (!output) throw_system_error(command);
   std::string result;
   std::array<char, 65536> buffer;

@@ -19,11 +19,11 @@ void QuendrixServer::serve() {
 
 void QuendrixServer::start(Listener::Client client) {
   begin();
-  // The thread takes the client out of this place once it runs.
-  auto place = std::make_shared<Listener::Client>(std::move(client));
+  // The thread takes the client over once it runs.
+  auto waiting = std::make_shared<Listener::Client>(std::move(client));
   for (;;) {
     try {
-      std::thread([this, place] { converse(std::move(*place)); }).detach();
+      std::thread([this, waiting] { converse(std::move(*waiting)); }).detach();
       return;
     } catch (const std::system_error& failure) {
       // The system has no room for another thread; it will when some client has been served.

@@ -12,7 +12,7 @@ struct DrawnControls {
   DrawnFeeder drawn;
   std::vector<der::ivvc::CapBank> banks;
   std::vector<Dipole*> bank_dipoles;
-  std::optional<der::ivvc::TapChanger> oltc;
+  std::optional<der::ivvc::RegulatedTransformer> oltc;
   std::optional<tapchanger::TapChanger> changer;  ///< the same as it is drawn
 };
 

@@ -24,7 +24,7 @@ struct CapBank {
 };
 
 /// The transformer whose tap is moved. A tap changes its ratio by `pct` percent.
-struct TapChanger {
+struct RegulatedTransformer {
   std::size_t transformer;  ///< in the feeder
   int pos0 = 0;             ///< as drawn
   double pct = 1.25;
@@ -43,7 +43,7 @@ struct IVVCParams {
   int tap_min = -8;            ///< 0 is the feeder as drawn
   int tap_max = 8;
   double tap_step = 0.00625;  ///< pu of the source voltage; unused with a tap changer
-  std::optional<TapChanger> oltc;
+  std::optional<RegulatedTransformer> oltc;
   double op_penalty = 0.002;  ///< cost of moving a tap or a bank by one step, of the whole cost
   int passes = 3;             ///< of the search, at most
 };

@@ -21,7 +21,8 @@ Feeder prepared(Feeder feeder, const std::vector<CapBank>& caps, const IVVCParam
   return feeder;
 }
 
-std::vector<bool> buses_behind(const Feeder& feeder, const std::optional<TapChanger>& oltc) {
+std::vector<bool> buses_behind(const Feeder& feeder,
+                               const std::optional<RegulatedTransformer>& oltc) {
   std::vector<bool> behind(feeder.buses.size());
   if (!oltc) return behind;
   behind[*feeder.buses.place(feeder.transformers.at(oltc->transformer).to)] = true;
@@ -76,7 +77,7 @@ void Evaluator::set_tap(int tap) {
     sweep_.set_source(feeder_.v_source_pu + tap * params_.tap_step);
     return;
   }
-  const TapChanger& oltc = *params_.oltc;
+  const RegulatedTransformer& oltc = *params_.oltc;
   const auto ratio = [&](int position) { return 1 + position * oltc.pct / 100; };
   const double change = ratio(oltc.position(tap)) / ratio(oltc.pos0);
   const double kv1 = feeder_.transformers[oltc.transformer].kv1;

@@ -114,7 +114,7 @@ TEST(VoltVarControl, LowersTheVoltageBehindTheTapChanger) {
   for (const bool faces_load : {false, true}) {
     Feeder feeder = behind_a_transformer();
     feeder.v_source_pu = 1.08;
-    const TapChanger oltc{.transformer = 0, .pos0 = 2, .faces_load = faces_load};
+    const RegulatedTransformer oltc{.transformer = 0, .pos0 = 2, .faces_load = faces_load};
     const IVVCResult result = run_ivvc(feeder, {0.1}, {}, {}, {.oltc = oltc});
     const StrategyResult& central = result.strategies[2];
     EXPECT_GT(result.strategies[0].v_bus[2][0], 1.07);
