@@ -13,15 +13,19 @@
 
 namespace {
 
-// Names of the dipoles in the order of the chain, joined by "+".
-void add_names(const Branch& branch, std::vector<std::string>& names) {
-  for (const Branch::Link& link : branch.chain) names.push_back(link.dipole->nameOrNone());
+// What is said of each dipole of the branches, in the order of the chains.
+std::string joined(const std::vector<const Branch*>& branches,
+                   std::string (Dipole::*text)() const) {
+  std::vector<std::string> all;
+  for (const Branch* branch : branches) {
+    for (const Branch::Link& link : branch->chain) all.push_back((link.dipole->*text)());
+  }
+  return texts::join(all, "+");
 }
 
-std::string name_of(const Branch& branch) {
-  std::vector<std::string> names;
-  add_names(branch, names);
-  return texts::join(names, "+");
+// How messages call them.
+std::string described(const std::vector<const Branch*>& branches) {
+  return joined(branches, &Dipole::described);
 }
 
 // The name of the first generator, else that of the first bus dipole; empty without one.
@@ -86,12 +90,12 @@ void Topology::sort_branches() {
     const Equivalent equivalent = branch.equivalent();
     if (equivalent.hasCurrentSource || std::abs(equivalent.Eeq) > 0) {
       throw refusal(texts::format("source dans la branche %s : non supportée par ce calcul",
-                                  {name_of(branch)}));
+                                  {described({&branch})}));
     }
     if (equivalent.open) continue;
     if (equivalent.isIdeal()) {
       throw refusal(
-          texts::format("branche d'impédance nulle (%s) : non supportée", {name_of(branch)}));
+          texts::format("branche d'impédance nulle (%s) : non supportée", {described({&branch})}));
     }
     const auto [a, b] = std::minmax(branch.nodeIn, *branch.nodeOut);
     if (a == 0) {
@@ -138,9 +142,7 @@ void Topology::orient() {
 }
 
 std::string Topology::series_name(const SeriesElement& element) const {
-  std::vector<std::string> all;
-  for (const Branch* branch : element.branches) add_names(*branch, all);
-  return texts::join(all, "+");
+  return joined(element.branches, &Dipole::nameOrNone);
 }
 
 int Topology::downstream(const SeriesElement& element) const {
@@ -182,7 +184,7 @@ const Branch* Topology::series_tap(const SeriesElement& element) const {
   throw refusal(
       texts::format("transformateurs ou lignes en parallèle avec prise (%s) : non supporté par ce "
                     "calcul ; utiliser le load flow classique",
-                    {series_name(element)}));
+                    {described(element.branches)}));
 }
 
 FeederTransformer Topology::feeder_transformer(const SeriesElement& element) const {
@@ -193,7 +195,7 @@ FeederTransformer Topology::feeder_transformer(const SeriesElement& element) con
   const bool forward = branch.nodeOut == downstream;
   if (std::abs(equivalent.ratio.imag()) > 1e-9 * std::max(1.0, std::abs(equivalent.ratio.real()))) {
     net.warnOnce(texts::format("transformateur %s : déphasage ignoré dans ce calcul triphasé",
-                               {series_name(element)}));
+                               {described(element.branches)}));
   }
   return {.upstream = forward ? branch.nodeIn : *branch.nodeOut,
           .downstream = downstream,
