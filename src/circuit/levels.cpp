@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "base/groups.h"
-#include "circuit/network.h"
+#include "circuit/contacts.h"
+#include "circuit/parts.h"
 #include "nodal/no_load.h"
 
 double level_ratio(const Dipole& dipole) {
@@ -63,24 +64,6 @@ bool Network::isBaseALevel() const {
   return levels().empty() || std::ranges::any_of(levels(), is_base);
 }
 
-// The neutral, and the junctions that a closed switch or a meter makes one with it: elements of
-// several levels may meet there. A point with a bus of its own is in the network, whatever earths
-// it.
-std::vector<char> Network::find_earthed_points() const {
-  const int neutral = node_junctions_.front();
-  std::vector<char> is_earthed(junctions_.size(), false), has_bus(junctions_.size(), false);
-  for (const Dipole* dipole : networkComponents) {
-    const int in = dipole->portIn.junction_, out = dipole->portOut.junction_;
-    if (in != neutral && out != neutral) continue;
-    const int other = in == neutral ? out : in;
-    is_earthed[other] |= dipole->isContact();
-    has_bus[other] |= dipole->isBus();
-  }
-  for (std::size_t k = 0; k < is_earthed.size(); ++k) is_earthed[k] &= !has_bus[k];
-  is_earthed[neutral] = true;
-  return is_earthed;
-}
-
 // Levels are those of a network in which the ratios between them are all there is. An open element
 // has the same level at both ends, but gives way where others say something else.
 std::vector<double> Network::find_levels() const {
@@ -106,10 +89,11 @@ std::vector<double> Network::find_levels() const {
 
   std::vector<Joint> joints;
   const int neutral = node_junctions_.front();
-  const std::vector<char> earthed = find_earthed_points();
+  // Elements of several levels may share a meter on the neutral.
+  const std::vector<char> earthed = earthed_terminals(*this, &Dipole::isBus);
   for (const Dipole* dipole : networkComponents) {
     const int in = dipole->portIn.junction_, out = dipole->portOut.junction_;
-    if (earthed[in] || earthed[out]) continue;
+    if (earthed[place(dipole->portIn)] || earthed[place(dipole->portOut)]) continue;
     constexpr double open = 1e-6;
     joints.push_back({in, out, level_ratio(*dipole), is_inf(dipole->Z()) ? open : 1.0});
   }

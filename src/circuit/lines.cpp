@@ -63,12 +63,6 @@ OrderedMap<std::string, Line> find_lines(const Network& network, Groups& points)
   return lines;
 }
 
-Groups contact_points(const Network& network) {
-  return parts(network, [](const Dipole& dipole) {
-    return dipole.isContact() && dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
-  });
-}
-
 std::pair<double, double> line_span(const Dipole& section) {
   const auto ends = equipment::pair(section, "lineSpan");
   if (!ends) return {0, 1};

@@ -24,9 +24,5 @@ struct Line {
 /// The lines by their `equipment::name_key`. The points are those of `contact_points`.
 OrderedMap<std::string, Line> find_lines(const Network& network, Groups& points);
 
-/// Groups of terminals, by their place, between which nothing but closed switches and ammeters
-/// stands. The neutral counts as a point of its own.
-Groups contact_points(const Network& network);
-
 /// The whole line when nothing readable says otherwise.
 std::pair<double, double> line_span(const Dipole& section);

@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 #include "circuit/lines.h"
 #include "circuit/parts.h"

@@ -185,7 +185,6 @@ class Network {
   std::vector<Equivalent> equivalents() const;
   const std::vector<double>& levels() const;
   double nominal_voltage(int junction) const;
-  std::vector<char> find_earthed_points() const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 
 namespace protection {

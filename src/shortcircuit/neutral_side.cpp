@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 #include "circuit/parts.h"
 #include "shortcircuit/earthing.h"
@@ -26,32 +27,15 @@ bool is_source(const Dipole& dipole) {
          dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
-NeutralSide::NeutralSide(const Network& network, const Port& fault)
-    : network_(network), sides_(2 * network.networkComponents.size(), Side::network) {
-  find_contacts(fault);
+// A bus on the neutral, and the fault, are in the network even where a closed switch earths them.
+NeutralSide::NeutralSide(const Network& network, const Port& fault) : network_(network) {
+  const auto is_live = [](const Dipole& dipole) {
+    return is_source_or_bus(dipole) && !earthing::is_earthing(dipole);
+  };
+  for (const char is_earthed : earthed_terminals(network, is_live, &fault)) {
+    sides_.push_back(is_earthed ? Side::neutral : Side::network);
+  }
   find_returns(fault);
-}
-
-// A bus that stands on the neutral, and the fault, are in the network even where a closed switch
-// earths them.
-void NeutralSide::find_contacts(const Port& fault) {
-  Groups groups = parts(network_, [this](const Dipole& dipole) {
-    return dipole.isContact() && !touches_neutral(dipole);
-  });
-  std::vector<char> tied(sides_.size(), false), live(sides_.size(), false);  // by group
-  live[groups.of(place(fault))] = true;
-  for (const Dipole* dipole : network_.networkComponents) {
-    if (!touches_neutral(*dipole)) continue;
-    const bool is_live = is_source_or_bus(*dipole) && !earthing::is_earthing(*dipole);
-    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
-      tied[groups.of(place(*port))] |= dipole->isContact();
-      live[groups.of(place(*port))] |= is_live;
-    }
-  }
-  for (std::size_t k = 0; k < sides_.size(); ++k) {
-    const int group = groups.of(static_cast<int>(k));
-    if (tied[group] && !live[group]) sides_[k] = Side::neutral;
-  }
 }
 
 void NeutralSide::find_returns(const Port& fault) {

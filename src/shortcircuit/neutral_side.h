@@ -24,7 +24,6 @@ class NeutralSide {
  private:
   enum class Side : char { network, behind_source, neutral };
 
-  void find_contacts(const Port& fault);
   void find_returns(const Port& fault);
   bool touches_neutral(const Dipole& dipole) const;
   bool is_between_parts(const Dipole& dipole) const;
