@@ -123,7 +123,8 @@ class Search {
     Series whole = settled(x);
     Series cost = model_.cost;
     try {
-      for (int round = 0; round < most_rounds && seconds_to_improve() > 0; ++round) {
+      // The plan that this leads to needs time, too.
+      for (int round = 0; round < most_rounds && deadline().seconds() > 2 * excess_; ++round) {
         bool is_whole = true;
         for (int k = 0; k < model_.columns(); ++k) {
           if (!model_.is_integer[k] || model_.cost[k] == 0 || x[k] < rounding) continue;
