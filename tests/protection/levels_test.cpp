@@ -94,8 +94,10 @@ TEST(VoltageLevels, RealRatiosAndValuesAtOneLevelAgree) {
           insulation::evaluate(real.network, real.result)->arresters[0].tov.value_or(0),
           insulation::evaluate(one.network, one.result)->arresters[0].tov.value_or(0) * 0.02, 1e-3);
       for (const ComputedFault* fault : {&real, &one}) {
-        for (const auto& relay :
-             protection::evaluate(fault->network, fault->result, fault->elements)->devices) {
+        const auto protection =
+            protection::evaluate(fault->network, fault->result, fault->elements);
+        ASSERT_EQ(protection->devices.size(), 2u);
+        for (const protection::Device& relay : protection->devices) {
           EXPECT_EQ(relay.t, INF) << "a fault outside, " << place << type;
           EXPECT_NEAR(*relay.Ibias, relay.I, 1e-3 * relay.I) << place << type;
         }
