@@ -16,6 +16,7 @@
 #include "bridge/vpp/openadr.h"
 #include "circuit/equipment.h"
 #include "der/dispatch/ev_charging.h"
+#include "der/milp/model.h"
 #include "request/answer_format.h"
 
 namespace {
@@ -49,9 +50,8 @@ Site plant_of(const Topology& topology, const Request& request) {
 /// What the events of a request lead to.
 struct Response {
   std::vector<DREvent> events;
-  Series baseline;    ///< exchange of the plan without events, kW
-  double cost;        ///< of that plan
-  SeriesByName plan;  ///< its series
+  DispatchResult reference;  ///< the plan without events
+  Series baseline;           ///< its exchange, kW
   DemandResponse asked;
 };
 
@@ -68,8 +68,7 @@ Response plan_without_events(const Site& plant, const Request& request,
   const Series levels = profile(request.header("dr-simple-levels"), {}, "dr-simple-levels")
                             .value_or(Series{0.1, 0.2, 0.4});
   DemandResponse asked = combine(events, plant.header.price_import, baseline, levels);
-  return {std::move(events), std::move(baseline), reference.cost, std::move(reference.series),
-          std::move(asked)};
+  return {std::move(events), std::move(reference), std::move(baseline), std::move(asked)};
 }
 
 DispatchProblem with_events(DispatchProblem problem, const Response& response) {
@@ -194,9 +193,9 @@ void add_delivery(Indicators& kpi, const Response& response, const DispatchResul
   }
   kpi["réduction pendant les évènements (kWh)"] = total * dt;
   kpi["réduction moyenne pendant les évènements (MW)"] = steps > 0 ? total / steps / kilo : 0.0;
-  kpi["coût sans évènement (F)"] = response.cost;
-  const double gain = response.cost - result.cost;
-  const double rounding = 1e-9 * std::abs(response.cost);
+  kpi["coût sans évènement (F)"] = response.reference.cost;
+  const double gain = response.reference.cost - result.cost;
+  const double rounding = 1e-9 * std::abs(response.reference.cost);
   kpi["gain net de la VPP sur l'évènement (F)"] = std::abs(gain) > rounding ? gain : 0.0;
 }
 
@@ -259,7 +258,7 @@ std::string solve_vpp(Network& network, const Request& request) {
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(
       response ? with_events(plant.problem, *response) : plant.problem,
-      {.start = response ? &response->plan : nullptr, .same_names = true});
+      {.start = response ? &response->reference.series : nullptr, .same_names = true});
 
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);
@@ -272,8 +271,11 @@ std::string solve_vpp(Network& network, const Request& request) {
 
   plant.show(result.schedule);
   topology.slack_dipole->out_tags = {{"Pt", scaled(exchange(result.schedule), 1 / kilo)}};
+  // A gain is only proven when both plans are.
+  const bool is_proven = der::milp::remark_on(result.status).empty();
+  const std::string& status = response && is_proven ? response->reference.status : result.status;
   std::string section = kpi_section(network, "vpp", result.cost, kpi,
-                                    series_of(plant, result, response, left, state), result.status);
+                                    series_of(plant, result, response, left, state), status);
   if (response) {
     constexpr std::string_view end = "</vpp>\n";
     section.insert(section.size() - end.size(), response_lines(*response, dt));
