@@ -64,45 +64,53 @@ bool Network::isBaseALevel() const {
   return levels().empty() || std::ranges::any_of(levels(), is_base);
 }
 
-// Levels are those of a network in which the ratios between them are all there is. An open element
-// has the same level at both ends, but gives way where others say something else.
-std::vector<double> Network::find_levels() const {
-  std::vector<Held> sources;
-  const auto add_source = [&](int junction, double voltage) {
-    sources.push_back({junction, same_level(voltage / Ubase) ? Ubase : voltage});
+// In the order in which they count.
+std::vector<Held> Network::known_levels() const {
+  std::vector<Held> known;
+  const auto add = [&](int junction, double voltage) {
+    if (!(voltage > 0 && std::isfinite(voltage))) return;
+    known.push_back({junction, same_level(voltage / Ubase) ? Ubase : voltage});
   };
-  if (known_level_) add_source(known_level_->first->junction_, known_level_->second);
+  if (known_level_) add(known_level_->first->junction_, known_level_->second);
   for (const Kind kind : {Kind::SlackBus, Kind::PVbus}) {
     for (const auto& [dipole, node] : busDipoles) {
-      if (dipole->kind() == kind && dipole->V > 0 && std::isfinite(dipole->V))
-        add_source(node_junctions_[node], dipole->V);
+      if (dipole->kind() == kind) add(node_junctions_[node], dipole->V);
     }
   }
-  const auto differs = [this](const Held& source) { return source.voltage != Ubase; };
-  bool is_one_level = std::ranges::none_of(sources, differs);
-  for (std::size_t k = 0; is_one_level && k < networkComponents.size(); ++k) {
-    if (k + Dipole::ahead < networkComponents.size())
-      networkComponents[k + Dipole::ahead]->prefetch();
-    is_one_level = level_ratio(*networkComponents[k]) == 1;
-  }
-  if (is_one_level) return {};
+  return known;
+}
 
-  std::vector<Joint> joints;
-  const int neutral = node_junctions_.front();
+// What joins points apart from the neutral. An open element has the same level at both ends, but
+// gives way where others say something else.
+std::vector<Joint> Network::level_joints() const {
+  constexpr double open = 1e-6;
   // Elements of several levels may share a meter on the neutral.
   const std::vector<char> earthed = earthed_terminals(*this, &Dipole::isBus);
+  std::vector<Joint> joints;
   for (const Dipole* dipole : networkComponents) {
-    const int in = dipole->portIn.junction_, out = dipole->portOut.junction_;
     if (earthed[place(dipole->portIn)] || earthed[place(dipole->portOut)]) continue;
-    constexpr double open = 1e-6;
-    joints.push_back({in, out, level_ratio(*dipole), is_inf(dipole->Z()) ? open : 1.0});
+    joints.push_back({dipole->portIn.junction_, dipole->portOut.junction_, level_ratio(*dipole),
+                      is_inf(dipole->Z()) ? open : 1.0});
   }
-  for (const int junction : node_junctions_) {
-    if (junction != neutral) add_source(junction, Ubase);
+  return joints;
+}
+
+// Levels are the voltages of a network in which the ratios between them are all there is.
+std::vector<double> Network::find_levels() const {
+  std::vector<Held> sources = known_levels();
+  const auto is_base = [this](const Held& known) { return known.voltage == Ubase; };
+  const auto makes_none = [](const Dipole* dipole) { return level_ratio(*dipole) == 1; };
+  if (std::ranges::all_of(sources, is_base) && std::ranges::all_of(networkComponents, makes_none)) {
+    return {};
   }
-  const int size = static_cast<int>(junctions_.size());
+  // Of a part in which none is known, the first point is on the level of the base.
+  for (std::size_t node = 1; node < node_junctions_.size(); ++node) {
+    sources.push_back({node_junctions_[node], Ubase});
+  }
+  const std::vector<Joint> joints = level_joints();
   std::vector<double> levels;
-  for (const Complex level : no_load_voltages(size, joints, sources)) {
+  for (const Complex level :
+       no_load_voltages(static_cast<int>(junctions_.size()), joints, sources)) {
     levels.push_back(std::abs(level));
   }
   settle(levels, joints, Ubase);

@@ -16,6 +16,7 @@
 #include "circuit/branch.h"
 #include "circuit/dipole.h"
 #include "circuit/wiring.h"
+#include "nodal/no_load.h"
 
 /// A section of a line that runs beside another line.
 struct CoupledSection {
@@ -185,6 +186,8 @@ class Network {
   std::vector<Equivalent> equivalents() const;
   const std::vector<double>& levels() const;
   double nominal_voltage(int junction) const;
+  std::vector<Held> known_levels() const;
+  std::vector<Joint> level_joints() const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 
