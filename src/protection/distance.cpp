@@ -15,9 +15,9 @@ struct Loop {
   Complex V, V_before, I;
 };
 
-Loop faulted_loop(const Fault& fault, const Port& place, const FaultValues& values, Complex k0) {
-  const auto V = fault.result.phase_voltages(place);
-  const auto before = phases({0, fault.result.voltage_before(place), 0});
+Loop faulted_loop(const Fault& fault, const Port& terminal, const FaultValues& values, Complex k0) {
+  const auto V = fault.result.phase_voltages(terminal);
+  const auto before = phases({0, fault.result.voltage_before(terminal), 0});
   const auto& I = values.I;
   if (fault.result.type == "1ph") return {V[0], before[0], I[0] + k0 * (I[0] + I[1] + I[2])};
   const int k = fault.result.type == "3ph" ? 0 : 1;  // loop a-b, or b-c of a two-phase fault

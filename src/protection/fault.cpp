@@ -12,7 +12,7 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
     : result(computed),
       network_(network),
       values_(values),
-      place_(network.findPort(computed.fault_port)) {
+      faulted_(network.findPort(computed.fault_port)) {
   ::Groups points = contact_points(network);
   lines_ = find_lines(network, points);
   for (const Dipole* dipole : network.networkComponents) {
@@ -29,7 +29,7 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
 }
 
 bool Fault::is_at(const Port& terminal) const {
-  return place_ && place_->isConnectedToPort(terminal);
+  return faulted_ && faulted_->isConnectedToPort(terminal);
 }
 
 const Line* Fault::line(std::string_view name) const {
@@ -37,7 +37,7 @@ const Line* Fault::line(std::string_view name) const {
 }
 
 bool Fault::feeds(Complex current, const Port& terminal, double current_of_fault) const {
-  const double levels = place_ ? network_.Un(terminal) / network_.Un(*place_) : 1;
+  const double levels = faulted_ ? network_.Un(terminal) / network_.Un(*faulted_) : 1;
   return current_of_fault > 0 && std::abs(current) * levels > 1e-5 * current_of_fault;
 }
 

@@ -43,7 +43,7 @@ class Fault {
 
   const Network& network_;
   const ElementValues& values_;
-  const Port* place_;  ///< a terminal on the faulted junction
+  const Port* faulted_;  ///< a terminal on the faulted junction
   OrderedMap<std::string, Line> lines_;
   Groups transformers_, named_;
 };

@@ -19,20 +19,20 @@ bool is_arrester(const Dipole& dipole) {
 }
 
 /// Highest voltage of a healthy phase against earth, in multiples of the one before the fault.
-std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const Port& place) {
-  const Complex before = fault.voltage_before(place);
+std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const Port& terminal) {
+  const Complex before = fault.voltage_before(terminal);
   if (fault.type == "3ph" || before == 0.0) return std::nullopt;
-  const auto [a, b, c] = fault.island ? phases({fault.port_voltage(place, 0), before, 0})
-                                      : fault.phase_voltages(place);
+  const auto [a, b, c] = fault.island ? phases({fault.port_voltage(terminal, 0), before, 0})
+                                      : fault.phase_voltages(terminal);
   const double highest = fault.type == "1ph" ? std::max(std::abs(b), std::abs(c)) : std::abs(a);
   return highest / std::abs(before);
 }
 
 /// Whether an earth fault finds no way back to the neutral and so lifts the healthy phases of a
 /// place. It leaves those behind a transformer that keeps the zero sequence out.
-bool is_lifted(const ShortCircuitResult& fault, const Port& place) {
+bool is_lifted(const ShortCircuitResult& fault, const Port& terminal) {
   return (fault.type == "1ph" || fault.type == "2ph_to_ground") && !(std::abs(fault.Z0) <= 1e12) &&
-         fault.port_voltage(place, 0) != 0.0;
+         fault.port_voltage(terminal, 0) != 0.0;
 }
 
 std::optional<double> margin(double withstand, double voltage) {
@@ -46,8 +46,9 @@ Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double U
   };
   Arrester arrester;
   arrester.name = equipment::label(dipole, "PF");
-  const Port& place = equipment::location(dipole);
-  arrester.k = is_lifted(fault, place) ? std::numbers::sqrt3 : earth_fault_factor(fault, place);
+  const Port& terminal = equipment::location(dipole);
+  arrester.k =
+      is_lifted(fault, terminal) ? std::numbers::sqrt3 : earth_fault_factor(fault, terminal);
   if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
   // The front of the surge rises until its reflection from the equipment is back.
   const double rise = 2 * setting("arrSteep", 1000) * setting("arrDist") / wave_speed;

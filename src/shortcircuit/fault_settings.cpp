@@ -52,13 +52,13 @@ void FaultSettings::find_voltage(const Request& request, Network& drawn,
   if (!(Un > 0 && std::isfinite(Un))) {
     throw ShortCircuitError("tension nominale du réseau non définie (<grid-voltage>, en V)");
   }
-  const Port* place = drawn.findPort(port);
-  if (!place) return;  // a fault on no point is refused where the sequence networks are built
+  const Port* faulted = drawn.findPort(port);
+  if (!faulted) return;  // a fault on no point is refused where the sequence networks are built
   if (!has_levels(drawn)) {
-    drawn.setKnownLevel(*place, drawn.Ubase);
+    drawn.setKnownLevel(*faulted, drawn.Ubase);
   } else if (given || !knows_slack_voltage(drawn)) {
-    drawn.setKnownLevel(*place, Un / 1000);
-  } else if (const double own = drawn.Un(*place) * 1000; std::abs(own - Un) > 1e-9 * Un) {
+    drawn.setKnownLevel(*faulted, Un / 1000);
+  } else if (const double own = drawn.Un(*faulted) * 1000; std::abs(own - Un) > 1e-9 * Un) {
     Un = own;
     warnings.push_back(
         texts::format("tension nominale au point de défaut : %s V, d'après les rapports de "

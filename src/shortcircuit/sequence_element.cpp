@@ -93,21 +93,21 @@ Complex motor(Dipole& dipole, double Un, const Conditions& conditions) {
   return induction::Machine(dipole).sc_impedance(Un);
 }
 
-void set_zero_sequence(Dipole& dipole, Place place, const Conditions& conditions) {
+void set_zero_sequence(Dipole& dipole, Layout layout, const Conditions& conditions) {
   if (equipment::text(dipole, "zeroSequence", "same") == "open") {
     dipole.setImpedance(Z_OPEN);
   } else if (dipole.C && dipole.extra.contains("C0")) {
     dipole.C = equipment::number(dipole, "C0", 0);
   } else if (has(dipole, "R0", "X0")) {
     dipole.setImpedance(impedance(dipole, "R0", "X0"));
-  } else if (place != Place::shunt && !dipole.extra.contains("zeroSequence") &&
+  } else if (layout != Layout::shunt && !dipole.extra.contains("zeroSequence") &&
              !dipole.isContact() && !is_inf(dipole.Z())) {
     conditions.missing0.push_back(dipole.described());
   }
 }
 
 // Lines, transformers, switches, and the shunts that stay in.
-void set_passive(Dipole& dipole, Place place, const Conditions& conditions) {
+void set_passive(Dipole& dipole, Layout layout, const Conditions& conditions) {
   Value* shift = dipole.extra.find("phaseShift");
   const auto degrees = shift ? shift->number() : std::nullopt;
   if (conditions.sequence == 2) {
@@ -115,31 +115,32 @@ void set_passive(Dipole& dipole, Place place, const Conditions& conditions) {
     if (has(dipole, "Ri", "Xi")) dipole.setImpedance(impedance(dipole, "Ri", "Xi"));
   } else if (conditions.sequence == 0) {
     if (degrees) *shift = 0.0;
-    set_zero_sequence(dipole, place, conditions);
+    set_zero_sequence(dipole, layout, conditions);
   }
 }
 
 }  // namespace
 
 void prepare(Dipole& dipole, const Site& site, const Conditions& conditions) {
-  const auto [place, Un] = site;
+  const auto [layout, Un] = site;
   if (dipole.holdsVoltage()) {
     dipole.setImpedance(generator(dipole, Un, conditions));
   } else if (induction::is_machine(dipole)) {
     dipole.setImpedance(motor(dipole, Un, conditions));
-  } else if (earthing::is_earthing(dipole) && place == Place::neutral && conditions.sequence != 0) {
+  } else if (earthing::is_earthing(dipole) && layout == Layout::neutral &&
+             conditions.sequence != 0) {
     dipole.setImpedance(0);  // the star point of a source carries zero-sequence current only
   } else if (dipole.isBus()) {
     dipole.setImpedance(Z_OPEN);
   } else if (dipole.isVoltageSource() || dipole.isCurrentSource()) {
     dipole.switch_off();
-  } else if (place == Place::shunt && !is_true(dipole, "scKeep") &&
+  } else if (layout == Layout::shunt && !is_true(dipole, "scKeep") &&
              !(conditions.sequence == 0 && dipole.C)) {
     // Loads and capacitances count for nothing beside a fault, but an isolated network earths
     // itself through its capacitances.
     dipole.setImpedance(Z_OPEN);
   } else {
-    set_passive(dipole, place, conditions);
+    set_passive(dipole, layout, conditions);
   }
 }
 

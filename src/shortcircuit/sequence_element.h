@@ -18,12 +18,12 @@ struct Conditions {
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
 
-/// Where an element lies: between two points of the network, from one of them to the neutral, or
+/// How an element lies: between two points of the network, from one of them to the neutral, or
 /// with both ends on the neutral's side.
-enum class Place { network, shunt, neutral };
+enum class Layout { network, shunt, neutral };
 
 struct Site {
-  Place place;
+  Layout layout;
   double Un;  ///< nominal voltage there, kV line to line
 };
 

@@ -15,7 +15,7 @@
 
 namespace {
 
-using sequence_element::Place;
+using sequence_element::Layout;
 
 // Voltage of an element between two potentials, behind its ideal transformer.
 Complex voltage(const Dipole& dipole, Complex Vin, Complex Vout) {
@@ -54,9 +54,9 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
   injection_ = &connect(kinds::ACcurrentSource(network_), neutral, *fault_port_);
   fault_ = &connect(kinds::Resistor(network_, INF), *fault_port_, neutral);
   for (Dipole* dipole : dipoles) {
-    const auto [place, terminal] = locate(*dipole);
+    const auto [layout, terminal] = locate(*dipole);
     Element element{.dipole = dipole,
-                    .site = {place, nominal_voltage(drawn, *terminal)},
+                    .site = {layout, nominal_voltage(drawn, *terminal)},
                     .terminal = terminal,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C},
                     .stand_in = stand_in(*dipole)};
@@ -81,12 +81,12 @@ void SequenceNetwork::find_fault(const FaultSettings& fault) {
   }
 }
 
-std::pair<Place, const Port*> SequenceNetwork::locate(const Dipole& dipole) const {
+std::pair<Layout, const Port*> SequenceNetwork::locate(const Dipole& dipole) const {
   const Port &in = dipole.portIn, &out = dipole.portOut;
   const bool in_on_neutral = neutral_side_->has(in);
-  if (in_on_neutral != neutral_side_->has(out)) return {Place::shunt, in_on_neutral ? &out : &in};
+  if (in_on_neutral != neutral_side_->has(out)) return {Layout::shunt, in_on_neutral ? &out : &in};
   const Port* terminal = neutral_side_->is_neutral(in) ? &out : &in;
-  return {in_on_neutral ? Place::neutral : Place::network, terminal};
+  return {in_on_neutral ? Layout::neutral : Layout::network, terminal};
 }
 
 Dipole* SequenceNetwork::stand_in(Dipole& dipole) {
@@ -170,7 +170,7 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
   // Capacitances behind a transformer count with the square of its ratio.
   const auto square = [](const Element& element) { return element.site.Un * element.site.Un; };
   for (const Element& element : elements_) {
-    if (element.dipole->kind() == Kind::Capacitor && element.site.place == Place::shunt) {
+    if (element.dipole->kind() == Kind::Capacitor && element.site.layout == Layout::shunt) {
       network_at(element).c0 += element.dipole->C.value_or(0) * square(element);
     }
   }
@@ -272,7 +272,7 @@ NetworkState SequenceNetwork::at_rest(Complex at_fault, Complex at_other_sources
     const Complex Vin = potentials[junction(dipole.portIn)];
     const Complex Vout = potentials[junction(dipole.portOut)];
     // Without current a conducting element has a voltage only when it is a source to the neutral.
-    const bool has_voltage = element.site.place == Place::shunt || is_inf(dipole.Z());
+    const bool has_voltage = element.site.layout == Layout::shunt || is_inf(dipole.Z());
     state.push_back({0, has_voltage ? voltage(dipole, Vin, Vout) : 0, Vin, Vout});
   }
   return state;

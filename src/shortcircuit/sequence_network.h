@@ -45,7 +45,7 @@ class SequenceNetwork {
   /// null for every other element.
   const Port* shunt_terminal(std::size_t k) const {
     const Element& element = elements_[k];
-    return element.site.place == sequence_element::Place::shunt ? element.terminal : nullptr;
+    return element.site.layout == sequence_element::Layout::shunt ? element.terminal : nullptr;
   }
 
   const Port& fault_port() const { return *fault_port_; }
@@ -103,7 +103,7 @@ class SequenceNetwork {
 
   void find_fault(const FaultSettings& fault);
   /// Where an element lies, and its `terminal`.
-  std::pair<sequence_element::Place, const Port*> locate(const Dipole& dipole) const;
+  std::pair<sequence_element::Layout, const Port*> locate(const Dipole& dipole) const;
   /// What stands ready beside an element that needs it, else null.
   Dipole* stand_in(Dipole& dipole);
   Dipole& connect(Dipole& dipole, Port& in, Port& out);

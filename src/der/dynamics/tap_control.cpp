@@ -6,9 +6,9 @@
 namespace der::rms {
 namespace {
 
-class TapChanger {
+class TapRegulator {
  public:
-  TapChanger(const TapControl& control, RMSSimulator& simulator)
+  TapRegulator(const TapControl& control, RMSSimulator& simulator)
       : control_(control), pos_(control.pos), record_(simulator.taps.size()) {
     simulator.net.require_line(control.line);
     simulator.net.require_bus(control.bus);
@@ -73,7 +73,7 @@ class TapChanger {
 
 Event tap_control(const TapControl& control) {
   const auto action = [control](RMSSimulator& simulator) {
-    simulator.watchers.push_back(TapChanger(control, simulator));
+    simulator.watchers.push_back(TapRegulator(control, simulator));
   };
   return {0, action, "régulateur de prise " + control.name + " actif"};
 }
