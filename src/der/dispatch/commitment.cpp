@@ -7,11 +7,13 @@ namespace {
 
 using milp::Indices;
 
+bool has_minimum_times(const Genset& genset) { return genset.min_up > 1 || genset.min_down > 1; }
+
 /// A set that started in the last `min_up` steps runs, and one that ran `min_down` steps ago has
 /// not started since. Starts are counted from the first step on, so that a row needs no more
 /// entries for a longer time.
 void add_minimum_times(Programme& m, const Genset& genset, const Indices& u, const Indices& s) {
-  if (genset.min_up <= 1 && genset.min_down <= 1) return;
+  if (!has_minimum_times(genset)) return;
   const Indices count = m.model.var("starts_" + genset.name, m.T + 1);  // before each step
   m.model.ub[count[0]] = 0;
   m.model.add({{later(count)}, {earlier(count), -1.0}, {s, -1.0}}, milp::Bounds::equal(0.0));
@@ -43,6 +45,22 @@ void keep_minimum_times(const Genset& genset, std::vector<char>& runs) {
   }
 }
 
+/// Of two equal sets the first runs whenever the second does, and gives at least as much. With
+/// minimum times they take turns: the one that has rested longer starts, and the one that has run
+/// longer stops.
+void add_order(Programme& m, const Genset& first, const Genset& second) {
+  const auto add = [&](const char* block, double most) {
+    m.model.add({{m.block(block + first.name)}, {m.block(block + second.name), -1.0}},
+                {.lo = 0.0, .hi = most});
+  };
+  if (!has_minimum_times(first)) {
+    add("u_", INF);
+    add("p_", INF);
+  } else if (first.ramp_kw_per_h.value_or(0) == 0) {
+    add("starts_", 1);
+  }
+}
+
 }  // namespace
 
 void add_gensets(Programme& m) {
@@ -65,11 +83,7 @@ void add_gensets(Programme& m) {
     if (const double ramp = genset.ramp_kw_per_h.value_or(0) * m.dt; ramp != 0) {
       m.model.add({{later(p)}, {earlier(p), -1.0}}, {.lo = -ramp, .hi = ramp});
     }
-    const Genset* twin = twin_before(m.problem.gensets, k);
-    if (twin && genset.min_up <= 1 && genset.min_down <= 1) {
-      m.model.add({{u}, {m.block("u_" + twin->name), -1.0}}, {.hi = 0.0});
-      m.model.add({{p}, {m.block("p_" + twin->name), -1.0}}, {.hi = 0.0});
-    }
+    if (const Genset* twin = twin_before(m.problem.gensets, k)) add_order(m, *twin, genset);
     m.balance.push_back({p, 1});
     m.reserve.push_back({u, p_rated});
     m.reserve.push_back({p, -1});
