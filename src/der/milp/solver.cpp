@@ -14,7 +14,8 @@ namespace {
 constexpr double answer_seconds = 1.5;
 
 // The presolve rule that substitutes sums of columns. It cuts off the optimum of some programmes,
-// and the next best point is then called optimal (HiGHS 1.10.0).
+// and the next best point is then called optimal (HiGHS 1.10.0). Linear programmes are safe, and
+// the large ones take twice as long without it.
 constexpr HighsInt aggregator = 1 << 12;
 
 void require(HighsInt status, const char* what) {
@@ -92,9 +93,10 @@ struct Solver::Programme {
   void set(const SolveOptions& options) const {
     require(Highs_setBoolOptionValue(highs, "output_flag", options.verbose), "output_flag");
     require(Highs_setIntOptionValue(highs, "threads", 1), "threads");
-    require(Highs_setIntOptionValue(highs, "presolve_rule_off", aggregator), "presolve_rule_off");
-    require(Highs_setBoolOptionValue(highs, "solve_relaxation", options.relaxed || options.held),
-            "relaxation");
+    const bool linear = options.relaxed || options.held;
+    require(Highs_setIntOptionValue(highs, "presolve_rule_off", linear ? 0 : aggregator),
+            "presolve_rule_off");
+    require(Highs_setBoolOptionValue(highs, "solve_relaxation", linear), "relaxation");
     require(Highs_setDoubleOptionValue(highs, "mip_rel_gap", options.mip_rel_gap), "mip_rel_gap");
     require(Highs_setDoubleOptionValue(highs, "time_limit", time_for_solve(options.time_limit)),
             "time_limit");
