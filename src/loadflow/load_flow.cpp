@@ -46,7 +46,7 @@ void LoadFlow::find_busbars() {
   for (const auto& [busbar, nodes] : together) {
     if (nodes.size() < 2) continue;
     shared_busbars_.push_back(nodes);
-    for (const int node : nodes) places_[node].regulated = true;
+    for (const int node : nodes) supplies_[node].regulated = true;
   }
 }
 
@@ -69,7 +69,7 @@ Injection& LoadFlow::add_injection(Dipole& dipole, int node) {
   if (dipole.kind() == Kind::PVbus) {
     injection.V = dipole.V > 0 ? dipole.V : network.Un(node);
   }
-  places_[node].injections.push_back(&injection);
+  supplies_[node].injections.push_back(&injection);
   return injection;
 }
 
@@ -110,20 +110,20 @@ void LoadFlow::set_up_equations() {
   for (const Complex voltage : no_load_) {
     equations_.kind.push_back(voltage == 0.0 ? BusKind::None : BusKind::PQ);
   }
-  for (auto& [node, place] : places_) {
-    place.loads = equations_.scheduled[node];
-    schedule(node, place);
+  for (auto& [node, supply] : supplies_) {
+    supply.loads = equations_.scheduled[node];
+    schedule(node, supply);
   }
 }
 
 // Decides the kind of a bus and sums up what its dipoles do.
-void LoadFlow::schedule(int node, Place& place) {
+void LoadFlow::schedule(int node, Supply& supply) {
   if (equations_.kind[node] == BusKind::None) return;
   BusKind kind = BusKind::PQ;
-  place.leader = nullptr;
-  PowerLaw sum{.constant = place.loads};
+  supply.leader = nullptr;
+  PowerLaw sum{.constant = supply.loads};
   const double v = no_load(node);
-  for (const Injection* injection : place.injections) {
+  for (const Injection* injection : supply.injections) {
     const PowerLaw& following = injection->following;
     sum.constant +=
         (injection->generated - injection->consumed + following.constant) / network.Sbase;
@@ -134,7 +134,7 @@ void LoadFlow::schedule(int node, Place& place) {
                                                                     : BusKind::PQ;
     if (own <= kind) continue;
     kind = own;
-    place.leader = injection;
+    supply.leader = injection;
   }
   equations_.kind[node] = kind;
   equations_.scheduled[node] = sum.constant;
@@ -151,7 +151,7 @@ void LoadFlow::leave_one_leader(const std::vector<int>& nodes) {
   const int first = *std::ranges::max_element(nodes, {}, rank);
   for (const int node : nodes) {
     if (node == first || !leader(node)) continue;
-    places_[node].leader = nullptr;
+    supplies_[node].leader = nullptr;
     equations_.kind[node] = BusKind::PQ;
   }
 }
@@ -161,8 +161,8 @@ void LoadFlow::leave_one_leader(const std::vector<int>& nodes) {
 // method may find a state in which no network can be.
 void LoadFlow::set_held_voltages() {
   std::vector<int> held;
-  for (const auto& [node, place] : places_) {
-    if (place.leader) held.push_back(node);
+  for (const auto& [node, supply] : supplies_) {
+    if (supply.leader) held.push_back(node);
   }
   const auto missing = [this](int node) {
     const double present = std::abs(no_load_[node] * equations_.voltage[node]);
@@ -180,8 +180,8 @@ void LoadFlow::set_held_voltages() {
 void LoadFlow::start() {
   equations_.following.clear();
   equations_.voltage.resize(network.numNodes, 1);
-  for (auto& [node, place] : places_) {
-    if (place.regulated) schedule(node, place);
+  for (auto& [node, supply] : supplies_) {
+    if (supply.regulated) schedule(node, supply);
   }
   for (const std::vector<int>& nodes : shared_busbars_) leave_one_leader(nodes);
   set_held_voltages();
@@ -218,14 +218,14 @@ bool LoadFlow::solve() {
 Injection* LoadFlow::regulated(Dipole& dipole) {
   const auto node = dipole.getBusIndex();
   if (!node) return nullptr;
-  const auto [entry, added] = places_.try_emplace(*node);
-  Place& place = entry->second;
-  if (added) place.loads = equations_.scheduled[*node];
-  place.regulated = true;
-  const auto found = std::ranges::find(place.injections, &dipole, &Injection::dipole);
-  if (found != place.injections.end()) return *found;
+  const auto [entry, added] = supplies_.try_emplace(*node);
+  Supply& supply = entry->second;
+  if (added) supply.loads = equations_.scheduled[*node];
+  supply.regulated = true;
+  const auto found = std::ranges::find(supply.injections, &dipole, &Injection::dipole);
+  if (found != supply.injections.end()) return *found;
   std::erase_if(loads_, [&dipole](const Load& load) { return load.dipole == &dipole; });
-  place.loads -= power_of(dipole) / network.Sbase;
+  supply.loads -= power_of(dipole) / network.Sbase;
   return &add_injection(dipole, *node);
 }
 

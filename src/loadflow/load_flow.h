@@ -71,7 +71,7 @@ class LoadFlow {
     int node;
   };
   /// The others on one node, in the order in which they are drawn.
-  struct Place {
+  struct Supply {
     Complex loads;  ///< supplied by those, per unit
     std::vector<Injection*> injections;
     const Injection* leader = nullptr;  ///< balances the powers of the node: slack or generator
@@ -87,7 +87,7 @@ class LoadFlow {
     return std::abs(no_load_[node]) * network.Ubase / network.Un(node);
   }
   void set_up_equations();
-  void schedule(int node, Place& place);
+  void schedule(int node, Supply& supply);
   void leave_one_leader(const std::vector<int>& nodes);
   void set_held_voltages();
   void start();
@@ -102,7 +102,7 @@ class LoadFlow {
   Equations equations_;
   std::vector<Load> loads_;
   std::deque<Injection> injections_;
-  std::map<int, Place> places_;                   ///< by node
+  std::map<int, Supply> supplies_;                ///< by node
   std::vector<int> busbars_;                      ///< empty where at most one node holds a voltage
   std::vector<std::vector<int>> shared_busbars_;  ///< the nodes on which their generators stand
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`

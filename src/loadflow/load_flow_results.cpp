@@ -10,9 +10,9 @@ double LoadFlow::voltage(int node) const {
 }
 
 Complex LoadFlow::balance(int node) const {
-  const Place& place = places_.at(node);
-  Complex supplied = place.loads * network.Sbase;
-  for (const Injection* injection : place.injections) {
+  const Supply& supply = supplies_.at(node);
+  Complex supplied = supply.loads * network.Sbase;
+  for (const Injection* injection : supply.injections) {
     supplied += injection->supplied(voltage(node));
   }
   return equations_.power[node] * network.Sbase - supplied;
@@ -70,8 +70,8 @@ double LoadFlow::held_voltage(int node) const {
 }
 
 const Injection* LoadFlow::leader(int node) const {
-  const auto place = places_.find(node);
-  return place == places_.end() ? nullptr : place->second.leader;
+  const auto supply = supplies_.find(node);
+  return supply == supplies_.end() ? nullptr : supply->second.leader;
 }
 
 BusValues LoadFlow::powers_of(const Injection& injection) const {
@@ -83,7 +83,7 @@ BusValues LoadFlow::powers_of(const Injection& injection) const {
   } else {
     generated += following;
   }
-  if (places_.at(injection.node).leader == &injection) {
+  if (supplies_.at(injection.node).leader == &injection) {
     const Complex free = balance(injection.node);
     generated += injection.V ? Complex(0, free.imag()) : free;
   }

@@ -14,8 +14,8 @@ struct IslandCurves {
   std::vector<const Series*> voltages;  ///< of its buses, pu
 };
 
-/// Adds the indicators and checks of frequency and voltage after a disturbance. `settle_from` is the
-/// time from which the frequency has to settle.
+/// Adds the indicators and checks of frequency and voltage after a disturbance. `settle_from` is
+/// the time from which the frequency has to settle.
 void judge(const std::string& code, const IslandCurves& curves, const Limits& limits,
            double disturbance, double settle_from, TestOutcome& outcome);
 

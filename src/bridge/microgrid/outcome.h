@@ -26,8 +26,8 @@ struct TestOutcome {
 
   // One value for each recorded time of a simulation that went to its end.
   Series t;
-  Series frequency;  ///< Hz; empty when no source of the island has one
-  Series v_min;      ///< pu, over the buses of the island
+  Series frequency;                              ///< Hz; empty when no source of the island has one
+  Series v_min;                                  ///< pu, over the buses of the island
   std::optional<der::rms::Recording> recording;  ///< of T1, whose curves the drawing shows
 
   /// "pass", "fail" or "na". Without a check there is nothing to pass.

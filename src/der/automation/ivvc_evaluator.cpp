@@ -26,9 +26,9 @@ std::vector<bool> buses_behind(const Feeder& feeder,
   std::vector<bool> behind(feeder.buses.size());
   if (!oltc) return behind;
   behind[*feeder.buses.place(feeder.transformers.at(oltc->transformer).to)] = true;
-  const Topology topology(feeder);
-  for (const int bus : topology.order) {
-    if (topology.parent[bus] && behind[*topology.parent[bus]]) behind[bus] = true;
+  const FeederTree tree(feeder);
+  for (const int bus : tree.order) {
+    if (tree.parent[bus] && behind[*tree.parent[bus]]) behind[bus] = true;
   }
   return behind;
 }

@@ -38,12 +38,12 @@ class Trial {
 
  private:
   DER& add_unit(const std::string& bus) {
-    const Topology topology(feeder_);
+    const FeederTree tree(feeder_);
     const auto place = feeder_.buses.place(bus);
     if (!place) throw key_error(bus);
     std::string phases;
     for (const char phase : PHASES) {
-      if (topology.phases[*place][*PH.find(std::string_view(&phase, 1))]) phases += phase;
+      if (tree.phases[*place][*PH.find(std::string_view(&phase, 1))]) phases += phase;
     }
     return feeder_.add_der({.bus = bus,
                             .s_kva = smallest,

@@ -31,10 +31,10 @@ void require_phases(const DER& unit, const PhaseMask& mask, const PhaseMask& of_
   }
 }
 
-std::shared_ptr<const FeederNames> names_of(const Feeder& feeder, const Topology& topology) {
+std::shared_ptr<const FeederNames> names_of(const Feeder& feeder, const FeederTree& tree) {
   auto names = std::make_shared<FeederNames>();
-  names->buses = topology.names;
-  for (const Topology::Branch& branch : topology.branches) {
+  names->buses = tree.names;
+  for (const FeederTree::Branch& branch : tree.branches) {
     names->branches.push_back(name_of(branch));
   }
   for (const DER& unit : feeder.ders) names->units.push_back(unit.name);
@@ -58,7 +58,7 @@ bool slow_down(Options& options) {
 }
 
 Sweep::Sweep(const Feeder& feeder)
-    : feeder_(feeder), topology_(feeder), names_(names_of(feeder, topology_)) {
+    : feeder_(feeder), tree_(feeder), names_(names_of(feeder, tree_)) {
   place_buses();
   place_shunts();
   place_loads();
@@ -66,7 +66,7 @@ Sweep::Sweep(const Feeder& feeder)
 }
 
 void Sweep::place_buses() {
-  const std::size_t n = topology_.names.size();
+  const std::size_t n = tree_.names.size();
   place_.resize(n);
   upstream_.resize(n);
   step_down_.assign(n, 1.0);
@@ -74,16 +74,16 @@ void Sweep::place_buses() {
   z_.resize(n);
   v_nom_.resize(n);
   for (std::size_t k = 0; k < n; ++k) {
-    const int bus = topology_.order[k];
+    const int bus = tree_.order[k];
     place_[bus] = static_cast<int>(k);
     v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
     if (!(v_nom_[k] > 0)) {
-      throw value_error("noeud " + topology_.names[bus] + " : kv doit être positif");
+      throw value_error("noeud " + tree_.names[bus] + " : kv doit être positif");
     }
     if (k > 0) place_feeding_branch(k);
   }
   z_[0] = feeder_.z_source.value_or(PhaseMatrix());
-  keep_phases(z_[0], topology_.phases[topology_.order[0]]);
+  keep_phases(z_[0], tree_.phases[tree_.order[0]]);
   set_source(feeder_.v_source_pu);
 }
 
@@ -92,14 +92,14 @@ void Sweep::set_source(double v_pu) {
   const Complex phase_a = v_pu * v_nom_.front() * std::polar(1.0, angle);
   v_source_ = {phase_a, phase_a * A2, phase_a * A};
   for (int phase = 0; phase < 3; ++phase) {
-    if (!topology_.phases[topology_.order[0]][phase]) v_source_[phase] = 0;
+    if (!tree_.phases[tree_.order[0]][phase]) v_source_[phase] = 0;
   }
 }
 
 void Sweep::place_feeding_branch(std::size_t k) {
-  const int bus = topology_.order[k];
-  upstream_[k] = place_[*topology_.parent[bus]];
-  const Topology::Branch& branch = topology_.branches[*topology_.parent_branch[bus]];
+  const int bus = tree_.order[k];
+  upstream_[k] = place_[*tree_.parent[bus]];
+  const FeederTree::Branch& branch = tree_.branches[*tree_.parent_branch[bus]];
   if (const auto* line = std::get_if<const Line*>(&branch)) {
     z_[k] = (*line)->z;
   } else {
@@ -108,9 +108,9 @@ void Sweep::place_feeding_branch(std::size_t k) {
     z_[k] = PhaseMatrix::diagonal(transformer.zt());
     step_down_[k] = 1 / transformer.ratio();
   }
-  keep_phases(z_[k], topology_.phases[bus]);
+  keep_phases(z_[k], tree_.phases[bus]);
   for (int phase = 0; phase < 3; ++phase) {
-    reach_[k][phase] = topology_.phases[bus][phase] ? step_down_[k] : 0;
+    reach_[k][phase] = tree_.phases[bus][phase] ? step_down_[k] : 0;
   }
 }
 
@@ -119,7 +119,7 @@ void Sweep::set_kv1(std::size_t transformer, double kv1) {
   if (!(kv1 > 0)) {
     throw value_error("transformateur " + data.frm + "-" + data.to + " : kv1 doit être positif");
   }
-  // Topology has found that the transformer feeds the bus at its secondary.
+  // FeederTree has found that the transformer feeds the bus at its secondary.
   const int place = place_[*feeder_.buses.place(data.to)];
   step_down_[place] = data.kv2 / kv1;
   for (double& reach : reach_[place]) {
@@ -140,11 +140,11 @@ void Sweep::place_shunts() {
 
 // Of the line that feeds the bus, which has no conductor for a phase that one of its ends lacks.
 PhaseMatrix Sweep::half_shunt(std::size_t k) const {
-  const int bus = topology_.order[k];
-  const auto* line = std::get_if<const Line*>(&topology_.branches[*topology_.parent_branch[bus]]);
+  const int bus = tree_.order[k];
+  const auto* line = std::get_if<const Line*>(&tree_.branches[*tree_.parent_branch[bus]]);
   if (!line || !(*line)->y) return {};
   PhaseMatrix half = *(*line)->y * 0.5;
-  keep_phases(half, topology_.phases[bus]);
+  keep_phases(half, tree_.phases[bus]);
   return half;
 }
 
@@ -156,7 +156,7 @@ void Sweep::place_units() {
     const auto phases = std::count(mask.begin(), mask.end(), true);
     if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
     if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
-    require_phases(unit, mask, topology_.phases[bus]);
+    require_phases(unit, mask, tree_.phases[bus]);
     units_.push_back({place_[bus], mask, static_cast<int>(phases)});
     inverters.emplace_back(unit);
   }

@@ -3,10 +3,10 @@
 #include <memory>
 #include <vector>
 
+#include "der/feeder/feeder_tree.h"
 #include "der/feeder/inverter.h"
 #include "der/feeder/load_current.h"
 #include "der/feeder/result.h"
-#include "der/feeder/topology.h"
 
 /// The unbalanced three-phase load flow of a feeder by backward/forward sweep: currents are added
 /// up from the ends of the feeder to its source, voltages follow from the source to the ends, until
@@ -88,7 +88,7 @@ class Sweep {
   void report_branches(LoadFlowResult& result) const;
 
   const Feeder& feeder_;
-  Topology topology_;
+  FeederTree tree_;
   std::shared_ptr<const FeederNames> names_;
   std::vector<int> place_;  // of each bus in the lists below
 

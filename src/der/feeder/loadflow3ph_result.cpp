@@ -52,7 +52,7 @@ void Sweep::report_buses(LoadFlowResult& result) const {
   result.vuf_pct.resize(n);
   for (std::size_t bus = 0; bus < n; ++bus) {
     const PhaseVector& V = V_[place_[bus]];
-    const PhaseMask& mask = topology_.phases[bus];
+    const PhaseMask& mask = tree_.phases[bus];
     result.V[bus] = V;
     for (int phase = 0; phase < 3; ++phase) {
       result.v_pu[bus][phase] =
@@ -63,14 +63,14 @@ void Sweep::report_buses(LoadFlowResult& result) const {
 }
 
 void Sweep::report_branches(LoadFlowResult& result) const {
-  const std::size_t m = topology_.branches.size();
+  const std::size_t m = tree_.branches.size();
   result.I_branch.resize(m);
   result.S_from.resize(m);
   result.loss_branch.resize(m);
   result.loading_pct.resize(m);
   for (std::size_t k = 1; k < place_.size(); ++k) {
-    const int number = *topology_.parent_branch[topology_.order[k]];
-    const Topology::Branch& branch = topology_.branches[number];
+    const int number = *tree_.parent_branch[tree_.order[k]];
+    const FeederTree::Branch& branch = tree_.branches[number];
     const PhaseVector& upstream = V_[upstream_[k]];
     // What enters at the upstream end, and the voltage there, both as seen from the downstream end.
     PhaseVector entering = I_[k];

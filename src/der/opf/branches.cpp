@@ -25,17 +25,17 @@ Complex three_phase_impedance(const Line& line, const PhaseMask& phases) {
 
 }  // namespace
 
-std::vector<Branch> branches_of(const Feeder& feeder, const Topology& topology) {
+std::vector<Branch> branches_of(const Feeder& feeder, const FeederTree& tree) {
   if (!feeder.transformers.empty()) {
     throw value_error(
         "OPF : réseau sans transformateur (ramener les impédances à une seule tension)");
   }
   std::vector<Branch> branches;
-  for (const int bus : topology.order) {
-    if (!topology.parent[bus]) continue;
-    const Topology::Branch& branch = topology.branches[*topology.parent_branch[bus]];
-    const Complex z = three_phase_impedance(*std::get<const Line*>(branch), topology.phases[bus]);
-    branches.push_back({*topology.parent[bus], bus, z.real(), z.imag(), name_of(branch)});
+  for (const int bus : tree.order) {
+    if (!tree.parent[bus]) continue;
+    const FeederTree::Branch& branch = tree.branches[*tree.parent_branch[bus]];
+    const Complex z = three_phase_impedance(*std::get<const Line*>(branch), tree.phases[bus]);
+    branches.push_back({*tree.parent[bus], bus, z.real(), z.imag(), name_of(branch)});
     if (!(z.real() >= 0)) {
       throw value_error("ligne " + branches.back().name + " : résistance négative ou indéfinie");
     }

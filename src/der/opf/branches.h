@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "der/feeder/topology.h"
+#include "der/feeder/feeder_tree.h"
 
 namespace der::opf {
 
@@ -25,6 +25,6 @@ struct Branch {
 
 /// The lines, each behind the one that feeds it. Throws a ValueError for a feeder with transformers
 /// or a line that would give off power.
-std::vector<Branch> branches_of(const Feeder& feeder, const Topology& topology);
+std::vector<Branch> branches_of(const Feeder& feeder, const FeederTree& tree);
 
 }  // namespace der::opf

@@ -45,8 +45,8 @@ std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists
 
 Programme::Programme(const OPFProblem& the_problem)
     : problem(the_problem),
-      topology(problem.feeder),
-      branches(branches_of(problem.feeder, topology)),
+      tree(problem.feeder),
+      branches(branches_of(problem.feeder, tree)),
       steps(steps_of(problem)),
       kv(source_kv(problem)) {
   add_up_loads();
@@ -59,9 +59,9 @@ Programme::Programme(const OPFProblem& the_problem)
 }
 
 void Programme::add_up_loads() {
-  scaled_load.resize(topology.names.size());
-  fixed_load.resize(topology.names.size());
-  s_max.resize(topology.names.size());
+  scaled_load.resize(tree.names.size());
+  fixed_load.resize(tree.names.size());
+  s_max.resize(tree.names.size());
   double highest = 0;
   for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
   // Loads count with their magnitudes: one that feeds the network adds to what may flow.
@@ -86,7 +86,7 @@ void Programme::add_network_columns() {
   P = add_block(model, "P", branches.size(), steps.count, any);
   Q = add_block(model, "Q", branches.size(), steps.count, any);
   L = add_block(model, "l", branches.size(), steps.count, {});
-  V = add_block(model, "v", topology.names.size(), steps.count,
+  V = add_block(model, "v", tree.names.size(), steps.count,
                 {.lb = std::pow(problem.v_min * kv, 2), .ub = std::pow(problem.v_max * kv, 2)});
 }
 
@@ -114,7 +114,7 @@ void Programme::add_exchange() {
   q_source = model.var("q_source", n, {.lb = -INF});
   if (problem.p_export_max > 0) {
     dir = model.var("dir", n, {.binary = true});
-    const double with_losses = 1.1 * s_max[topology.order.front()];
+    const double with_losses = 1.1 * s_max[tree.order.front()];
     model.add({{import}, {dir, -with_losses}}, {.hi = 0.0});
     model.add({{exported}, {dir, most}}, {.hi = most});
   }
@@ -123,9 +123,9 @@ void Programme::add_exchange() {
 // What flows to each bus, less what is lost on the way, and what its units supply leave it through
 // its branches and loads.
 void Programme::add_balances() {
-  std::vector<std::vector<Term>> p(topology.names.size());
-  std::vector<std::vector<Term>> q(topology.names.size());
-  const int source = topology.order.front();
+  std::vector<std::vector<Term>> p(tree.names.size());
+  std::vector<std::vector<Term>> q(tree.names.size());
+  const int source = tree.order.front();
   p[source] = {{import}, {exported, -1.0}};
   q[source] = {{q_source}};
   for (std::size_t k = 0; k < branches.size(); ++k) {
@@ -145,7 +145,7 @@ void Programme::add_balances() {
   supply(problem.renewables, renewables);
   supply(problem.gensets, gensets);
   supply(problem.storages, storages);
-  for (const int bus : topology.order) {
+  for (const int bus : tree.order) {
     Series p_load, q_load;
     for (int step = 0; step < steps.count; ++step) {
       p_load.push_back(load(bus, step).real());
@@ -162,7 +162,7 @@ void Programme::add_voltages() {
     model.add({{V[j]}, {V[i], -1.0}, {P[k], 2 * r}, {Q[k], 2 * x}, {L[k], -(r * r + x * x)}},
               Bounds::equal(0.0));
   }
-  model.add({{V[topology.order.front()]}}, Bounds::equal(std::pow(problem.v_source * kv, 2)));
+  model.add({{V[tree.order.front()]}}, Bounds::equal(std::pow(problem.v_source * kv, 2)));
 }
 
 // An octagon around the circle P² + Q² = s².

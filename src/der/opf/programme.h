@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "der/feeder/topology.h"
+#include "der/feeder/feeder_tree.h"
 #include "der/milp/model.h"
 #include "der/opf/branches.h"
 #include "der/opf/units.h"
@@ -21,7 +21,7 @@ struct Programme {
   }
 
   const OPFProblem& problem;
-  Topology topology;
+  FeederTree tree;
   std::vector<Branch> branches;
   Steps steps;
   double kv;                                     ///< nominal voltage between phases

@@ -22,7 +22,7 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
   Feeder feeder = problem.feeder;
   feeder.v_source_pu = problem.v_source;
   feeder.ders.clear();
-  const Topology topology(feeder);
+  const FeederTree tree(feeder);
   constexpr double unlimited = 1e9;  // kVA
   std::vector<const OPFResult::Unit*> units;
   const auto connect = [&](const auto& records, const auto& schedules) {
@@ -31,7 +31,7 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
       units.push_back(&schedules[k]);
       feeder.ders.push_back({.bus = bus,
                              .s_kva = unlimited,
-                             .phases = letters(topology.phases[*feeder.buses.place(bus)]),
+                             .phases = letters(tree.phases[*feeder.buses.place(bus)]),
                              .control = {.mode = "q"},
                              .name = records[k].name});
     }

@@ -398,7 +398,7 @@ TEST(Branches, StandBehindTheOneThatFeedsThem) {
   const Complex m(0.1, 0.2);
   feeder.lines[1].z = {PhaseVector{Complex(0.3, 0.6), m, m}, PhaseVector{m, Complex(0.4, 0.6), m},
                        PhaseVector{m, m, Complex(0.5, 0.6)}};
-  const std::vector<opf::Branch> branches = opf::branches_of(feeder, Topology(feeder));
+  const std::vector<opf::Branch> branches = opf::branches_of(feeder, FeederTree(feeder));
   ASSERT_EQ(branches.size(), 2u);
   EXPECT_EQ(branches[0].name, "A-B");
   EXPECT_EQ(branches[1].name, "end");

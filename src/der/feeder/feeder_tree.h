@@ -32,12 +32,12 @@ class BusFinder {
 /// The feeder as a tree that its source feeds. It refers to the records of the feeder, which must
 /// outlive it unchanged. Buses are numbered in their order in the feeder; branches are the lines,
 /// then the transformers.
-struct Topology {
+struct FeederTree {
   using Branch = std::variant<const Line*, const Transformer*>;
 
   /// Throws a LoadFlowError when the feeder is no such tree, feeds a transformer from its
   /// secondary, or has a bus that no phase reaches.
-  explicit Topology(const Feeder& feeder);
+  explicit FeederTree(const Feeder& feeder);
 
   std::vector<std::string> names;
   std::vector<int> order;  ///< buses from the source on, each behind the one that feeds it
@@ -52,6 +52,6 @@ struct Topology {
 };
 
 /// What a branch is called: its name, or its two buses.
-std::string name_of(const Topology::Branch& branch);
+std::string name_of(const FeederTree::Branch& branch);
 
 }  // namespace der

@@ -1,4 +1,4 @@
-#include "der/feeder/topology.h"
+#include "der/feeder/feeder_tree.h"
 
 #include <gtest/gtest.h>
 
@@ -24,20 +24,20 @@ Feeder feeder_of(const Drawn& drawn) {
   return feeder;
 }
 
-TEST(Topology, FollowsTheTreeAndNotTheDrawing) {
+TEST(FeederTree, FollowsTheTreeAndNotTheDrawing) {
   for (const auto& first : {std::pair("s", "a"), std::pair("a", "s")}) {
     const Feeder feeder =
         feeder_of({"s", {"c", "s", "a", "b"}, {first, {"a", "c"}, {"s", "b"}}, {}});
-    const Topology topology(feeder);
-    EXPECT_EQ(topology.order, (std::vector<int>{1, 2, 3, 0}));
-    EXPECT_EQ(topology.parent[0], 2);
-    EXPECT_EQ(topology.parent_branch[0], 1);
-    EXPECT_EQ(topology.parent[1], std::nullopt);
-    EXPECT_EQ(topology.parent_branch[3], 2);
+    const FeederTree tree(feeder);
+    EXPECT_EQ(tree.order, (std::vector<int>{1, 2, 3, 0}));
+    EXPECT_EQ(tree.parent[0], 2);
+    EXPECT_EQ(tree.parent_branch[0], 1);
+    EXPECT_EQ(tree.parent[1], std::nullopt);
+    EXPECT_EQ(tree.parent_branch[3], 2);
   }
 }
 
-TEST(Topology, SaysWhyAFeederIsNoTree) {
+TEST(FeederTree, SaysWhyAFeederIsNoTree) {
   struct Case {
     Drawn drawn;
     std::string message;
@@ -60,7 +60,7 @@ TEST(Topology, SaysWhyAFeederIsNoTree) {
   };
   for (const Case& c : cases) {
     try {
-      const Topology topology(feeder_of(c.drawn));
+      const FeederTree tree(feeder_of(c.drawn));
       ADD_FAILURE() << c.message;
     } catch (const LoadFlowError& error) {
       EXPECT_EQ(error.what(), c.message);

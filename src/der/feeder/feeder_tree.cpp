@@ -1,4 +1,4 @@
-#include "der/feeder/topology.h"
+#include "der/feeder/feeder_tree.h"
 
 #include "base/groups.h"
 #include "der/feeder/result.h"
@@ -11,7 +11,7 @@ struct Ends {
   int to;
 };
 
-std::vector<Ends> ends_of(const Feeder& feeder, const std::vector<Topology::Branch>& branches) {
+std::vector<Ends> ends_of(const Feeder& feeder, const std::vector<FeederTree::Branch>& branches) {
   std::vector<Ends> ends;
   ends.reserve(branches.size());
   BusFinder frm_buses(feeder);
@@ -25,7 +25,7 @@ std::vector<Ends> ends_of(const Feeder& feeder, const std::vector<Topology::Bran
     const int frm = end(frm_buses, branch->frm);
     ends.push_back({frm, end(to_buses, branch->to)});
   };
-  for (const Topology::Branch& branch : branches) std::visit(add, branch);
+  for (const FeederTree::Branch& branch : branches) std::visit(add, branch);
   return ends;
 }
 
@@ -71,14 +71,14 @@ void require_supply(const std::vector<std::string>& buses, IsFed is_fed) {
 
 // Names the buses that no branch joins to the source, in a feeder that may be no tree at all.
 std::string apart_from(std::size_t source, const Feeder& feeder,
-                       const std::vector<Topology::Branch>& branches,
+                       const std::vector<FeederTree::Branch>& branches,
                        const std::vector<std::string>& names) {
   Groups parts(static_cast<int>(names.size()));
   const auto join = [&](const auto* branch) {
     const auto frm = feeder.buses.place(branch->frm), to = feeder.buses.place(branch->to);
     if (frm && to) parts.join(static_cast<int>(*frm), static_cast<int>(*to));
   };
-  for (const Topology::Branch& branch : branches) std::visit(join, branch);
+  for (const FeederTree::Branch& branch : branches) std::visit(join, branch);
   const int fed = parts.of(static_cast<int>(source));
   return without_supply(names, [&](std::size_t k) { return parts.of(static_cast<int>(k)) == fed; });
 }
@@ -94,7 +94,7 @@ PhaseMask conductors_of(const Line& line) {
 
 }  // namespace
 
-Topology::Topology(const Feeder& feeder) {
+FeederTree::FeederTree(const Feeder& feeder) {
   const int n = static_cast<int>(feeder.buses.size());
   names.reserve(n);
   for (const auto& [name, bus] : feeder.buses) names.push_back(name);
@@ -141,7 +141,7 @@ Topology::Topology(const Feeder& feeder) {
   require_supply(names, [&](std::size_t bus) { return phases[bus] != PhaseMask(); });
 }
 
-void Topology::find_phases(const Feeder& feeder) {
+void FeederTree::find_phases(const Feeder& feeder) {
   phases.reserve(names.size());
   for (const auto& [name, bus] : feeder.buses) phases.push_back(mask_of(bus.phases));
   for (const int bus : order) {
@@ -154,7 +154,7 @@ void Topology::find_phases(const Feeder& feeder) {
   }
 }
 
-std::string name_of(const Topology::Branch& branch) {
+std::string name_of(const FeederTree::Branch& branch) {
   return std::visit([](const auto* b) { return b->name.empty() ? b->frm + "-" + b->to : b->name; },
                     branch);
 }
