@@ -73,6 +73,7 @@ class Conversion {
                                .x_pct = percent.imag(),
                                .name = topology_.series_name(element),
                                .ampacity = ampacity});
+      result_.transformers.push_back(&element);
     } else {
       const Complex z = topology_.series_impedance(element, downstream) * referral * referral;
       feeder_.add_line(der::Line::balanced({.frm = name(element.a),

@@ -14,6 +14,7 @@ struct DrawnFeeder {
   der::Feeder feeder;
   std::vector<Dipole*> loads;  ///< the bus dipole of each load; null for what no bus dipole draws
   std::vector<Dipole*> units;  ///< the bus dipole of each unit
+  std::vector<const SeriesElement*> transformers;  ///< the drawn element of each transformer
   std::vector<Series> available;  ///< power of each unit at each step, kW, for a study over steps
 };
 

@@ -17,13 +17,12 @@ bool counts_before(const tapchanger::TapChanger& a, const tapchanger::TapChanger
 }
 
 void find_tap_changer(const Topology& topology, DrawnControls& controls) {
-  std::size_t transformers = 0;  // the feeder has one for each element with a ratio
-  for (const SeriesElement& element : topology.series) {
-    const Branch* branch = topology.series_tap(element);
-    if (!branch) continue;
-    const std::size_t transformer = transformers++;
-    const bool fed_from_start = topology.feeder_transformer(element).upstream == branch->nodeIn;
-    for (const auto& [dipole, sense] : branch->chain) {
+  const std::vector<const SeriesElement*>& transformers = controls.drawn.transformers;
+  for (std::size_t transformer = 0; transformer < transformers.size(); ++transformer) {
+    const SeriesElement& element = *transformers[transformer];
+    const Branch& branch = *element.branches.front();
+    const bool fed_from_start = topology.downstream(element) == branch.nodeOut;
+    for (const auto& [dipole, sense] : branch.chain) {
       if (!tapchanger::is_changer(*dipole)) continue;
       if (equipment::text(*dipole, "tapMode", "fixed").empty()) continue;
       const tapchanger::TapChanger changer(*dipole);

@@ -54,6 +54,21 @@ TEST(DrawnControls, OfSeveralTapChangersTheFirstDrawnOneIsMoved) {
   }
 }
 
+// A transformer at its nominal ratio is a line of the feeder.
+TEST(DrawnControls, ATapChangerIsFoundBesideTransformersWithoutTaps) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Impedance", ohms + element("tapRatio", "50"), "1", "2");
+  drawing.add("Impedance", ohms + element("tapPos", "3"), "1", "3");
+  for (const char* bus : {"2", "3"}) drawing.add("PQbus", element("Pload", "0.001"), bus, "N");
+  Drawn drawn(drawing);
+  const Topology topology(drawn.network);
+  const DrawnControls controls = find_controls(topology, {1, 1});
+  ASSERT_TRUE(controls.oltc);
+  EXPECT_EQ(controls.drawn.feeder.transformers.at(controls.oltc->transformer).to,
+            topology.names[3]);
+}
+
 TEST(DrawnControls, ABankIsWhatItsDataSay) {
   struct Case {
     const char* data;
