@@ -102,15 +102,18 @@ bool Station::share() {
   };
   for (std::size_t k = 1; k < members_.size(); ++k) give(members_[k], members_[k].Qgen);
   for (const Member& member : members_) give(member, rest);
+  bool changed = std::ranges::any_of(
+      members_, [this](const Member& member) { return member.injection->node != node_; });
   // What rounding still asks for falls to one that has room for it.
   const auto has_room = [](const Member& member) { return member.generator->limit == 0; };
   if (std::ranges::any_of(members_, has_room)) {
     for (const Member& member : members_) {
-      if (!has_room(member)) member.injection->V.reset();
+      if (has_room(member)) continue;
+      member.injection->V.reset();
+      changed = true;
     }
   }
-  return std::ranges::any_of(
-      members_, [this](const Member& member) { return member.injection->node != node_; });
+  return changed;
 }
 
 Generators::Generators(LoadFlow& flow) : flow_(flow) {

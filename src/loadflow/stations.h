@@ -20,7 +20,8 @@ class Station : public LimitedRegulator {
   /// Reads the last load flow. False when the limits have moved away from the outputs that are held
   /// at them; with `closing`, only when the outputs exceed them.
   bool read(bool closing);
-  /// Shares the output among the generators. True when it changes the currents of the busbar.
+  /// Shares the output among the generators. True when the load flow doesn't know of it yet: other
+  /// currents in the busbar, or another generator that holds its voltage.
   bool share();
 
  private:

@@ -109,6 +109,13 @@ TEST_F(GeneratorBehindAReactance, TwoOnOneBusHelpEachOther) {
   grid.regulate();
   EXPECT_LT(first.solved->V, 10.2);
   EXPECT_NEAR(first.solved->Qgen + second.solved->Qgen, 15, 1e-6);
+
+  first.V = 0;  // not given: the nominal one
+  first.extra["Qmax"] = -4;
+  grid.regulate();
+  EXPECT_NEAR(first.solved->V, 10, 1e-9);
+  EXPECT_NEAR(second.solved->V, 10, 1e-9);
+  EXPECT_NEAR(second.solved->Qgen, 4, 1e-5);
 }
 
 // Each has a switch of its own, as in every power station. The answer is that of generators that
