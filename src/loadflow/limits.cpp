@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <utility>
 
 int LimitedRegulator::wanted_limit() const {
   constexpr double output_tolerance = 1e-6;   // Mvar
@@ -21,6 +22,10 @@ bool stands_wrong(const LimitedRegulator* regulator) {
   return regulator->wanted_limit() != regulator->limit;
 }
 
+bool has_limit(const LimitedRegulator& regulator, int limit) {
+  return std::isfinite(limit > 0 ? regulator.range.Qmax : regulator.range.Qmin);
+}
+
 /// The last changes, which may prove too many for the network.
 class Changes {
  public:
@@ -33,15 +38,24 @@ class Changes {
     }
   }
 
-  /// Takes them back but for the most urgent one. False when there was no more than one.
+  /// Takes them back but for the most urgent one. One that was released alone, and can't hold its
+  /// voltage against its neighbours, goes on to its other limit. False when nothing is left to try.
   bool reduce() {
-    if (changed_.size() < 2) return false;
+    if (changed_.size() < 2) return cross();
     for (std::size_t k = 0; k < changed_.size(); ++k) changed_[k]->limit = former_[k];
     make({*std::ranges::max_element(changed_, {}, &LimitedRegulator::excess)});
     return true;
   }
 
  private:
+  bool cross() {
+    if (changed_.empty()) return false;
+    const int limit = -std::exchange(former_.front(), 0);
+    if (limit == 0 || !has_limit(*changed_.front(), limit)) return false;
+    changed_.front()->limit = limit;
+    return true;
+  }
+
   Regulators changed_;
   std::vector<int> former_;
 };
@@ -50,8 +64,7 @@ class Changes {
 void hold_all(const Regulators& regulators) {
   for (LimitedRegulator* regulator : regulators) {
     const int limit = regulator->above > 0 ? -1 : 1;
-    const double output = limit > 0 ? regulator->range.Qmax : regulator->range.Qmin;
-    if (std::isfinite(output)) regulator->limit = limit;
+    if (has_limit(*regulator, limit)) regulator->limit = limit;
   }
 }
 

@@ -264,7 +264,8 @@ bool PowerFlow::share_busbars() {
     }
     for (const int bus : busbar.others) {
       const double share = needed * buses_[bus].sr / sr;
-      changed = changed || std::abs(share - buses_[bus].shared) > 1e-6 * std::abs(needed) + 1e-12;
+      if (std::abs(share - buses_[bus].shared) <= 1e-6 * std::abs(needed) + 1e-12) continue;
+      changed = true;
       buses_[bus].shared = share;
       equations_.scheduled[node_of(bus)] = buses_[bus].scheduled();
     }

@@ -66,10 +66,8 @@ TEST(PowerFlow, StartsBehindPhaseShifts) {
   EXPECT_NEAR(std::abs(S[1] - Complex(0.6, 0.3) + V[1] * std::conj(line_current)), 0, 1e-9);
 }
 
-// Each stands on its characteristic or at the limit of its current or susceptance, also two on one
-// bus.
 // Two machines hold 1.05 behind their switches, a weak line away from a grid that holds 0.95. They
-// share the reactive power of their busbar by their ratings.
+// share the reactive power of their busbar by their ratings, whatever else stands there.
 TEST(PowerFlow, FindsItsWayThroughClosedSwitches) {
   RNetwork net{.n = 4, .s_base_mva = 100};
   net.add_line({.i = 0, .j = 1, .r = 0.2, .x = 0.2});
@@ -80,14 +78,18 @@ TEST(PowerFlow, FindsItsWayThroughClosedSwitches) {
   devices.add(Grid{.bus = 0, .v_set = 0.95});
   devices.add(SyncGen{.bus = 2, .s_mva = 6, .p_set = 0.1, .v_set = 1.05});
   devices.add(SyncGen{.bus = 3, .s_mva = 3, .p_set = 0.1, .v_set = 1.05});
+  devices.add(InductionMachine{.bus = 3, .s_mva = 1});
   const auto [V, S] = solve(net, devices);
   EXPECT_NEAR(std::abs(V[1]), 1.05, 1e-4);
   const Complex sent = V[1] * std::conj((V[1] - V[0]) / Complex(0.2, 0.2));
-  EXPECT_NEAR(std::abs(S[1] + S[2] - sent), 0, 1e-4);
+  EXPECT_NEAR(std::abs(S[1] + S[2] + S[3] - sent), 0, 1e-4);
   EXPECT_NEAR(S[1].real(), 0.006, 1e-9);
+  EXPECT_NEAR(S[2].real(), 0.003, 1e-9);
   EXPECT_NEAR(S[1].imag() / S[2].imag(), 2, 1e-5);
 }
 
+// Each stands on its characteristic or at the limit of its current or susceptance, also two on one
+// bus.
 TEST(PowerFlow, CompensatorsKeepTheirCharacteristics) {
   struct Case {
     double load_q, v_set, slope;
