@@ -206,12 +206,16 @@ NetworkState SequenceNetwork::read_state() const {
   return state;
 }
 
+void SequenceNetwork::tell(std::vector<std::string>& warnings) {
+  const std::vector<std::string>& all = network_.warnings;
+  warnings.insert(warnings.end(), all.begin() + std::exchange(told_, all.size()), all.end());
+}
+
 SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warnings) {
   constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
   injection_->setJ(1);
   solve(std::string("réseau ") + names[sequence_]);
-  const std::vector<std::string>& all = network_.warnings;
-  warnings.insert(warnings.end(), all.begin() + std::exchange(told_, all.size()), all.end());
+  tell(warnings);
   if (!is_fault_tied_to_neutral()) return {Z_OPEN, {}};
   NetworkState state = read_state();
   return {potential(*fault_port_, state), std::move(state)};

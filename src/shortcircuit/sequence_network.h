@@ -64,6 +64,9 @@ class SequenceNetwork {
   /// Found with the zero sequence.
   const EarthedNetworks& earthed() const { return earthed_; }
 
+  /// Passes on what the readers of its elements have warned of since the last time.
+  void tell(std::vector<std::string>& warnings);
+
   struct Response {
     Complex Z;  ///< seen from the fault, ohm; infinite without a way from there to the neutral
     NetworkState state;

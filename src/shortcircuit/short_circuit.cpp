@@ -143,6 +143,7 @@ void Calculation::find_impedances() {
 // feeds the fault, the currents lag the voltage by a quarter period.
 void Calculation::find_feeds() {
   const std::vector<Converter> found = find_converters(network_, warnings_);
+  network_.tell(warnings_);
   result_.island = !fed_by_machines_ && !found.empty();
   for (const Converter& converter : found) {
     const Port& bus = *network_.shunt_terminal(converter.element);

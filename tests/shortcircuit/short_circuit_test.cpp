@@ -466,6 +466,17 @@ TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
   EXPECT_COMPLEX(fault.port(4)[0], 0, 1e-6);
 }
 
+TEST(ShortCircuit, SaysWhatItCannotReadOfAConverter) {
+  Radial network(element("Xd", "2"));
+  network.drawing.add("PVbus",
+                      element("scModel", "inverter") + element("Pgen", "1") + element("Sn", "2,5"),
+                      "B", "N");
+  const std::vector<std::string> said = {
+      "PVbus4 : Sn = \"2,5\" n'est pas un nombre (le séparateur décimal est le point) : valeur "
+      "ignorée"};
+  EXPECT_EQ(network.fault("3ph").warnings, said);
+}
+
 TEST(ShortCircuit, ConvertersAlone) {
   Drawing drawing;
   drawing.header("grid-voltage", "400");
