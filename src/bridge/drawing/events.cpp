@@ -142,11 +142,12 @@ Events line_close(const EventData& data, const RMSCase& rms) {
 }
 
 Events reconnect(const EventData& data, const RMSCase& rms) {
-  der::rms::Reconnection reconnection{.line = coupling(data, rms),
-                                      .t = data.number("t"),
-                                      .active = truthy(data.text("active", "true")),
-                                      .timeout = data.number("timeout", 30),
-                                      .name = data.text("line")};
+  der::rms::Reconnection reconnection{
+      .line = coupling(data, rms),
+      .t = data.number("t"),
+      .active = truthy(rms.topo.net, "reconnect : active", data.text("active", "true"), true),
+      .timeout = data.number("timeout", 30),
+      .name = data.text("line")};
   // Limits count only together.
   if (data.has("df") && data.has("dv") && data.has("dphi")) {
     reconnection.limits = {

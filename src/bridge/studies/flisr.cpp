@@ -31,7 +31,11 @@ double duration(const Request& request, const char* tag, double otherwise) {
   throw value_error(std::string(tag) + " : durée impossible");
 }
 
-FlisrParams read_params(const Request& request) {
+bool says(Network& network, const Request& request, const char* tag, bool otherwise) {
+  return truthy(network, tag, request.header(tag), otherwise);
+}
+
+FlisrParams read_params(Network& network, const Request& request) {
   const auto number = [&](const char* tag, double otherwise) {
     return strict::number(request, tag, otherwise);
   };
@@ -46,8 +50,8 @@ FlisrParams read_params(const Request& request) {
       .limits = {.vmin = number("flisr-vmin", 0.92),
                  .vmax = number("flisr-vmax", 1.08),
                  .loading_max = number("flisr-loading-max", 100)},
-      .reconnect_der = truthy(request.header("flisr-reconnect-der"), false),
-      .automation = truthy(request.header("flisr-automation"), true),
+      .reconnect_der = says(network, request, "flisr-reconnect-der", false),
+      .automation = says(network, request, "flisr-automation", true),
   };
 }
 
@@ -231,7 +235,7 @@ void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const Fau
 std::string solve_flisr(Network& network, const Request& request) {
   const Topology topology(network);
   DrawnGrid drawn = build_grid(topology, request);
-  const FlisrParams params = read_params(request);
+  const FlisrParams params = read_params(network, request);
   const double scale = strict::number(request, "flisr-load-scale", 1);
   for (GLoad& load : drawn.grid.loads) {
     load.p_kw *= scale;
@@ -252,7 +256,7 @@ std::string solve_flisr(Network& network, const Request& request) {
   Report report(study);
   report.add_event(scenario, label);
   report.add_indicators(scenario);
-  if (truthy(request.header("flisr-annual"), true)) {
+  if (says(network, request, "flisr-annual", true)) {
     report.add_year(reliability(study, read_costs(request)));
   }
   show_on_drawing(topology, drawn, study, scenario);

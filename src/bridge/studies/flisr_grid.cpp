@@ -211,9 +211,8 @@ void GridBuilder::add_switch(int a, int b, Dipole& dipole) {
                           .closed = !is_inf(dipole.Z())};
   const auto says = [&](const char* key) {
     const Value* value = dipole.extra.find(key);
-    equipment::warn_unknown(dipole, key, equipment::word(dipole, key),
-                            {"true", "1.0", "oui", "yes", "false", "0.0", "non", "no"});
-    return truthy(value ? *value : Value(), data.is_protective());
+    return truthy(dipole.network, texts::format("%s : %s", {dipole.described(), key}),
+                  value ? *value : Value(), data.is_protective());
   };
   data.remote = says("remote");
   data.fpi = says("fpi");
