@@ -93,11 +93,6 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
   return std::string(prefix) + std::to_string(dipole.Id);
 }
 
-const Port& location(const Dipole& dipole) {
-  const Port* terminal = dipole.shuntTerminal();
-  return terminal ? *terminal : dipole.portIn;
-}
-
 const Words& der_types(const Dipole& bus) {
   static const Words of_loads = {"capbank", "motor", "im", "induction", "earthing", "arrester",
                                  "ev",      "dfig",  "pv", "wind",      "bess",     "diesel"};

@@ -6,7 +6,9 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "base/xml.h"
+#include "circuit/contacts.h"
 #include "circuit/equipment.h"
+#include "circuit/parts.h"
 #include "request/answer_format.h"
 
 namespace insulation {
@@ -40,13 +42,13 @@ std::optional<double> margin(double withstand, double voltage) {
   return withstand / voltage;
 }
 
-Arrester examine(const Dipole& dipole, const ShortCircuitResult& fault, double Um) {
+Arrester examine(const Dipole& dipole, const Port& terminal, const ShortCircuitResult& fault,
+                 double Um) {
   const auto setting = [&](std::string_view key, double otherwise = 0) {
     return equipment::number(dipole, key, otherwise);
   };
   Arrester arrester;
   arrester.name = equipment::label(dipole, "PF");
-  const Port& terminal = equipment::location(dipole);
   arrester.k =
       is_lifted(fault, terminal) ? std::numbers::sqrt3 : earth_fault_factor(fault, terminal);
   if (arrester.k) arrester.tov = *arrester.k * Um / std::numbers::sqrt3;
@@ -111,12 +113,14 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
       "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "
       "facteur de défaut à la terre pris égal à √3";
   Result result;
+  // An arrester may reach the neutral through a surge counter.
+  const std::vector<char> earthed = earthed_terminals(network, &Dipole::isBus);
   for (Dipole* dipole : network.networkComponents) {
     if (!is_arrester(*dipole)) continue;
-    const double Um =
-        equipment::number(*dipole, "arrUm", 1.2 * network.Un(equipment::location(*dipole)));
-    Arrester arrester = examine(*dipole, fault, Um);
-    if (is_lifted(fault, equipment::location(*dipole)) &&
+    const Port& terminal = earthed[place(dipole->portIn)] ? dipole->portOut : dipole->portIn;
+    const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Un(terminal));
+    Arrester arrester = examine(*dipole, terminal, fault, Um);
+    if (is_lifted(fault, terminal) &&
         (result.warnings.empty() || result.warnings.back() != isolated)) {
       result.warnings.push_back(isolated);
     }

@@ -1,6 +1,7 @@
 #include "protection/insulation.h"
 
 #include "feeder.h"
+#include "shortcircuit/fault.h"
 
 namespace {
 
@@ -17,15 +18,18 @@ struct Insulation : Feeder {
   Dipole& arrester(const std::string& name, const Data& data = {}) {
     Dipole& dipole = element("PQbus", name, {}, data);
     dipole.extra["derType"] = "Arrester";
-    dipole.portOut.numNode = 3;  // drawn from the neutral
-    dipole.portIn.numNode = 0;
+    network.networkNeutralPortId = 1;  // they are drawn from the neutral
+    dipole.portIn.connect(network.networkComponents.front()->portIn);
     // |a² E + V0| = k E
     const double V0 = (0.5 - std::sqrt(k * k - 0.75)) * fault.E;
     set(fault.port_v[0], dipole.portOut, -V0);
     return dipole;
   }
 
-  insulation::Result evaluate() { return insulation::evaluate(network, fault).value(); }
+  insulation::Result evaluate() {
+    network.findNodes();
+    return insulation::evaluate(network, fault).value();
+  }
 };
 
 TEST_F(Insulation, EachCheckWarns) {
@@ -129,9 +133,24 @@ TEST_F(Insulation, WithoutHealthyPhaseThereIsNoFactor) {
             "<mli>-1.0</mli><ok>1</ok></arrester>\n</insulation>\n");
 }
 
+TEST(SurgeCounter, LeavesTheArresterWhereItStands) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", element("Xd", "2") + element("X0", "6"), "A", "N");
+  for (const auto& [from, to] : {std::pair("A", "N"), std::pair("A", "C"), std::pair("C", "A")}) {
+    drawing.add("PQbus", element("derType", "arrester"), from, to);
+  }
+  drawing.add("Amperemeter", "", "N", "C");
+  ComputedFault fault(drawing, "1ph", drawing.port_on("A"));
+  for (const auto& arrester : insulation::evaluate(fault.network, fault.result)->arresters) {
+    EXPECT_NEAR(arrester.k.value(), 1.2490, 1e-4) << arrester.name;  // |a² - 0.4|
+  }
+}
+
 TEST_F(Insulation, NoArresterNoResult) {
   element("PQbus", "load", {}, {{"derType", "arrester "}});
   element("Impedance", "line", {}, {{"derType", "arrester"}});
+  network.findNodes();
   EXPECT_FALSE(insulation::evaluate(network, fault));
 }
 
