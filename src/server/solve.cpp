@@ -51,6 +51,14 @@ struct Calculation {
 };
 
 Outcome linear_system(Network& network, const Request&) {
+  // Most likely the request lacks its <solve>.
+  for (const Dipole* dipole : network.networkComponents) {
+    if (!dipole->holdsVoltage()) continue;
+    network.warnings.push_back(
+        texts::format("%s : un générateur de load flow n'alimente pas un circuit linéaire "
+                      "(<solve>linearSystem</solve>, le calcul par défaut)",
+                      {dipole->described()}));
+  }
   network.potentials();
   return {};
 }

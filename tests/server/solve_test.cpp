@@ -45,6 +45,15 @@ TEST(Solve, ALoadFlowWithoutAFiniteResultIsAnError) {
       solve(drawing.text()).answer.starts_with(error_answer("résultat hors limites (SlackBus1)")));
 }
 
+TEST(Solve, SaysWhyALoadFlowWithoutItsNameIsDead) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "a", "N");
+  const std::string answer = solve(drawing.text()).answer;
+  EXPECT_TRUE(answer.starts_with("<status>ok")) << answer;
+  EXPECT_NE(answer.find("SlackBus1 : un générateur de load flow n'alimente pas"), std::string::npos)
+      << answer;
+}
+
 // A word that its reader does not know counts as the default, which the answer must not hide.
 TEST(Solve, NamesWordsThatNobodyKnows) {
   struct Case {
@@ -66,6 +75,7 @@ TEST(Solve, NamesWordsThatNobodyKnows) {
       {"hostingCapacity", "hc-control", "voltvar", "volt_var"},
       {"ivvc", "ivvc-objective", "CVR", "cvr"},
       {"flisr", "flisr-fault-kind", "passager", "transient"},
+      {"flisr", "flisr-automation", "vrai", "Oui"},
   };
   const auto message = [](const Case& c, const std::string& word) {
     Drawing drawing;

@@ -103,20 +103,6 @@ TEST(FlisrGrid, CarriesTheVoltageThroughTransformers) {
   }
 }
 
-TEST(Flisr, SaysWhenAWordIsNeitherYesNorNo) {
-  Drawing drawing;
-  drawing.add("SlackBus", element("V", "20"), "1", "N");
-  drawing.add("Impedance", line("L"), "1", "2");
-  drawing.add("PQbus", element("Pload", "1"), "2", "N");
-  drawing.header("flisr-fault", "L")
-      .header("flisr-automation", "vrai")
-      .header("flisr-annual", "Non");
-  Drawn drawn(drawing);
-  solve_flisr(drawn.network, drawn.request);
-  ASSERT_EQ(drawn.network.warnings.size(), 2);  // the other is about the number of customers
-  EXPECT_TRUE(drawn.network.warnings[1].starts_with("flisr-automation = \"vrai\" inconnu"));
-}
-
 std::string between(const std::string& text, const std::string& start, const std::string& end) {
   const std::size_t from = text.find(start) + start.size();
   return text.substr(from, text.find(end, from) - from);
