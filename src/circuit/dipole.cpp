@@ -143,25 +143,23 @@ bool Dipole::isConnectedToPort(const Port& port) const {
   return port.numNode && (port.numNode == portIn.numNode || port.numNode == portOut.numNode);
 }
 
-std::optional<int> Dipole::getBusIndex() const {
-  if (!isBus()) return std::nullopt;
+const Port* Dipole::busTerminal() const {
+  if (!isBus()) return nullptr;
   for (const Port* port : {&portIn, &portOut}) {
-    if (port->Id != network.networkNeutralPortId && port->numNode.value_or(0) != 0) {
-      return port->numNode;
-    }
+    const bool on_neutral = port == earthed_ || port->Id == network.networkNeutralPortId;
+    if (!on_neutral && port->numNode.value_or(0) != 0) return port;
   }
-  return std::nullopt;
+  return nullptr;
+}
+
+std::optional<int> Dipole::getBusIndex() const {
+  const Port* terminal = busTerminal();
+  return terminal ? terminal->numNode : std::nullopt;
 }
 
 double Dipole::Un() const {
   const auto node = getBusIndex();
   return node ? network.Un(*node) : network.Ubase;
-}
-
-const Port* Dipole::shuntTerminal() const {
-  const bool in_on_neutral = portIn.numNode == 0;
-  if (in_on_neutral == (portOut.numNode == 0)) return nullptr;
-  return in_on_neutral ? &portOut : &portIn;
 }
 
 void Dipole::removeFromNetwork() {

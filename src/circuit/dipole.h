@@ -171,18 +171,22 @@ class Dipole : public BusValues {
   /// Nominal voltage where a bus dipole stands, kV line to line.
   double Un() const;
 
-  /// Node of a bus dipole: that of its first terminal that is not on the neutral.
-  std::optional<int> getBusIndex() const;
-
-  /// The terminal of a shunt that leads into the network, the other one being on the neutral; null
-  /// for every other element.
-  const Port* shuntTerminal() const;
+  /// The terminal of a bus dipole that leads into the network: the first that is not on the
+  /// neutral. Null when both are, and for every other element.
+  const Port* busTerminal() const;
+  std::optional<int> getBusIndex() const;  ///< node of that terminal
 
   /// Takes the dipole out of its network's components and junctions.
   void removeFromNetwork();
 
  private:
+  friend class Network;
+
   void mark_terminals(double source);
+
+  /// The terminal of a bus that closed switches and meters join to the neutral, if there is just
+  /// one, as the last search for nodes left it.
+  const Port* earthed_ = nullptr;
 
   double E_ = 0;
   double J_ = 0;

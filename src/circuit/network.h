@@ -181,6 +181,7 @@ class Network {
   std::vector<int> find_returns(std::optional<int> neutral);
   void reach_every_dipole();
   void number_nodes(std::optional<int> neutral);
+  void find_buses();
   template <class Visit>
   Port* follow(Port& start, std::vector<char>& visited, Visit visit) const;
   std::vector<Equivalent> equivalents() const;

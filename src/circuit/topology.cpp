@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "base/texts.h"
+#include "circuit/contacts.h"
 #include "circuit/network.h"
+#include "circuit/parts.h"
 #include "circuit/returns.h"
 
 void Network::findNodes() {
@@ -9,6 +11,7 @@ void Network::findNodes() {
   admittanceMatrix = {};
   levels_.reset();
   for (Dipole* dipole : networkComponents) {
+    dipole->earthed_ = nullptr;
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       port->numNode.reset();
       port->junction_ = -1;
@@ -19,6 +22,7 @@ void Network::findNodes() {
   std::vector<int> returns = find_returns(neutral);
   reach_every_dipole();
   number_nodes(neutral);
+  find_buses();
   if (neutral) returns.push_back(*neutral);
   grounds.clear();
   for (const int junction : returns) grounds.push_back(*ports_of(junctions_[junction])[0]->numNode);
@@ -174,6 +178,22 @@ void Network::number_nodes(std::optional<int> neutral) {
     }
   }
   numNodes = static_cast<int>(nodes.size());
+}
+
+// A bus may reach the neutral through a meter or a closed switch.
+void Network::find_buses() {
+  const auto is_apart = [](const Dipole* dipole) {
+    return dipole->isBus() && dipole->portIn.numNode != 0 && dipole->portOut.numNode != 0;
+  };
+  std::vector<Dipole*> apart;
+  std::ranges::copy_if(networkComponents, std::back_inserter(apart), is_apart);
+  if (!apart.empty()) {
+    const std::vector<char> earthed = earthed_terminals(*this, &Dipole::isBus);
+    for (Dipole* bus : apart) {
+      const bool in = earthed[place(bus->portIn)], out = earthed[place(bus->portOut)];
+      bus->earthed_ = in == out ? nullptr : in ? &bus->portIn : &bus->portOut;
+    }
+  }
   busDipoles.clear();
   for (Dipole* dipole : networkComponents) {
     if (const auto node = dipole->getBusIndex()) busDipoles.emplace_back(dipole, *node);

@@ -6,9 +6,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "base/xml.h"
-#include "circuit/contacts.h"
 #include "circuit/equipment.h"
-#include "circuit/parts.h"
 #include "request/answer_format.h"
 
 namespace insulation {
@@ -113,11 +111,10 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
       "parafoudres : aucun chemin homopolaire (neutre isolé, capacités non modélisées) : "
       "facteur de défaut à la terre pris égal à √3";
   Result result;
-  // An arrester may reach the neutral through a surge counter.
-  const std::vector<char> earthed = earthed_terminals(network, &Dipole::isBus);
   for (Dipole* dipole : network.networkComponents) {
     if (!is_arrester(*dipole)) continue;
-    const Port& terminal = earthed[place(dipole->portIn)] ? dipole->portOut : dipole->portIn;
+    const Port* leading_in = dipole->busTerminal();
+    const Port& terminal = leading_in ? *leading_in : dipole->portIn;
     const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Un(terminal));
     Arrester arrester = examine(*dipole, terminal, fault, Um);
     if (is_lifted(fault, terminal) &&

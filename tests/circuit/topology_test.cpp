@@ -44,6 +44,23 @@ TEST(Topology, BusesMeetOnTheNeutral) {
   EXPECT_EQ(network.findBranchesBetweenNodes(load.portIn, slack.portIn).size(), 1u);
 }
 
+// Whichever way the bus is drawn.
+TEST(Topology, BusMayReachTheNeutralThroughASwitch) {
+  Network network;
+  Dipole& load = kinds::PQbus(network);
+  Dipole& away = kinds::PQbus(network);
+  Dipole& towards = kinds::PQbus(network);
+  Dipole& closed = network.add("Switch");
+  join({&load.portIn, &away.portOut, &towards.portIn});
+  join({&closed.portIn, &away.portIn, &towards.portOut});
+  join({&closed.portOut, &load.portOut});
+  network.networkNeutralPortId = load.portOut.Id = 9;
+  network.findNodes();
+  for (const Dipole* bus : {&load, &away, &towards}) {
+    EXPECT_EQ(bus->getBusIndex(), load.portIn.numNode) << bus->number;
+  }
+}
+
 TEST(Topology, NamedNeutralIsNodeZeroAndAMissingOneIsToldOnce) {
   Network network;
   Dipole& a = kinds::Resistor(network, 1);
