@@ -84,42 +84,6 @@ const std::unordered_map<std::string_view, Property> properties = {
     {"U", number<&Dipole::U>},
 };
 
-// A name without what is easily mistaken in it: "P_load" and "pload" are both meant to be Pload.
-std::string letters(std::string_view name) {
-  std::string text = texts::lower(name);
-  std::erase_if(text, [](char c) { return c == '_' || c == '-'; });
-  return text;
-}
-
-void warn_of_misspelt(Network& network, std::string_view name, std::string_view meant) {
-  network.warnOnce(texts::format("élément \"%s\" inconnu : \"%s\" ?", {name, meant}));
-}
-
-// An element that is not read passes for equipment data. Those that most results depend on:
-void check_spelling(Network& network, std::string_view name) {
-  constexpr std::string_view relied_on[] = {"Pload",      "Qload",   "Pgen",  "Qgen",
-                                            "R_X",        "phase",   "state", "tapRatio",
-                                            "phaseShift", "derType", "Imax",  "Emax"};
-  static const auto by_letters = [&] {
-    std::unordered_map<std::string, std::string_view> names;
-    for (const std::string_view known : relied_on) names[letters(known)] = known;
-    return names;
-  }();
-  const auto found = by_letters.find(letters(name));
-  if (found != by_letters.end() && found->second != name) {
-    warn_of_misspelt(network, name, found->second);
-  }
-}
-
-// Entries of JSON studies are written with underscores, header elements with hyphens.
-void check_headers(Network& network, const Request& request) {
-  for (const xml::Element element : request.root().children()) {
-    std::string name(element.name());
-    std::ranges::replace(name, '_', '-');
-    if (name != element.name()) warn_of_misspelt(network, element.name(), name);
-  }
-}
-
 Dipole& createObject(const std::string& type, Network& network) {
   // An element drawn as a plain dipole has a name from the start, the empty one.
   Dipole& dipole =
@@ -189,7 +153,6 @@ void read_port(Port& port, xml::Element dipole, xml::Element element) {
 void take_entry(Dipole& dipole, std::string_view name, Value value) {
   const auto property = properties.find(name);
   if (property == properties.end()) {
-    check_spelling(dipole.network, name);
     dipole.extra[std::string(name)] = std::move(value);
   } else if (!property->second(dipole, value)) {
     equipment::warn_unreadable(dipole, name, value);
@@ -282,7 +245,6 @@ void join_ports(Network& network) {
 void create_network(Network& network, const Request& request) {
   const xml::Element dipoles = request.root().child("dipoles");
   if (!dipoles) throw value_error("section <dipoles> absente");
-  check_headers(network, request);
   for (const xml::Element element : dipoles.children()) {
     if (element.name() == "dipole") read_dipole(network, element);
   }

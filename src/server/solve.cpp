@@ -52,12 +52,12 @@ struct Calculation {
 
 Outcome linear_system(Network& network, const Request&) {
   // Most likely the request lacks its <solve>.
-  for (const Dipole* dipole : network.networkComponents) {
-    if (!dipole->holdsVoltage()) continue;
+  const auto generator = std::ranges::find_if(network.networkComponents, &Dipole::holdsVoltage);
+  if (generator != network.networkComponents.end()) {
     network.warnings.push_back(
         texts::format("%s : un générateur de load flow n'alimente pas un circuit linéaire "
                       "(<solve>linearSystem</solve>, le calcul par défaut)",
-                      {dipole->described()}));
+                      {(*generator)->described()}));
   }
   network.potentials();
   return {};

@@ -166,19 +166,6 @@ TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
   }
 }
 
-TEST(CreateNetwork, AsksWhatMisspeltNamesMean) {
-  const std::string data = "<p_load>1</p_load><Pload>1</Pload><TapRatio>2</TapRatio><x>3</x>";
-  Network network;
-  create_network(network, Request("<load_profile>[1]</load_profile><load-profile>[1]</load-profile>"
-                                  "<dipoles>" +
-                                  dipole("PQbus", data, "<port/><port/>") +
-                                  dipole("PQbus", data, "<port/><port/>") + "</dipoles>"));
-  EXPECT_EQ(network.warnings,
-            (std::vector<std::string>{"élément \"load_profile\" inconnu : \"load-profile\" ?",
-                                      "élément \"p_load\" inconnu : \"Pload\" ?",
-                                      "élément \"TapRatio\" inconnu : \"tapRatio\" ?"}));
-}
-
 TEST(CreateNetwork, RefusesWhatItCannotBuild) {
   struct Case {
     std::string text;

@@ -3,7 +3,6 @@
 #include <deque>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/ordered_map.h"
@@ -109,13 +108,9 @@ struct CurvePoint {
 };
 using Curve = std::vector<CurvePoint>;
 
-/// "vv_vw" is "volt_var" and "volt_watt" together.
-inline const std::vector<std::string_view> inverter_modes = {"pf", "q", "volt_var", "volt_watt",
-                                                             "vv_vw"};
-
 /// How an inverter chooses its power in the steady state, after IEEE 1547-2018.
 struct InverterControl {
-  std::string mode = "pf";  ///< one of the `inverter_modes`
+  std::string mode = "pf";  ///< "pf", "q", "volt_var", "volt_watt", or "vv_vw" for the last two
   double pf = 1;
   bool absorb = true;  ///< in mode "pf": reactive power is drawn, not supplied
   double q_kvar = 0;   ///< in mode "q", supplied

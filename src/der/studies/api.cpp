@@ -4,8 +4,6 @@
 #include "der/studies/dispatch.h"
 #include "der/studies/emt.h"
 #include "der/studies/feeder_studies.h"
-#include "der/studies/json_fields.h"
-#include "der/studies/json_values.h"
 #include "der/studies/opf.h"
 #include "der/studies/rms.h"
 #include "der/studies/sizing.h"
@@ -56,10 +54,8 @@ json::Object run(const json::Object& document) {
   const json::Value* entry = document.find("study");
   const json::Value kind = entry ? *entry : json::Value();
   try {
-    const fields::UnknownWords unknown;
     json::Object result = {{"status", "ok"}, {"study", kind}};
     for (auto& [name, value] : study_named(kind)(document)) result[name] = std::move(value);
-    add_remark(result, unknown.remark());
     return result;
   } catch (const Error& error) {
     return failure(kind, error.class_name() + ": " + error.what());

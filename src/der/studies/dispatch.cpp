@@ -90,7 +90,6 @@ void read_grid(const Entry& entry, DispatchProblem& problem) {
 }
 
 const Field<DispatchProblem> problem_fields[] = {
-    {"study", fields::read_before},
     {"demand", read_demand, required},
     {"gensets", records<&DispatchProblem::gensets, genset_fields>},
     {"storages", records<&DispatchProblem::storages, storage_fields>},

@@ -102,7 +102,6 @@ void read_decimation(const Entry& entry, Study& study) {
 
 // The inverter comes first: the others have its rating and its frequency as defaults.
 const Field<Study> study_fields[] = {
-    {"study", fields::read_before},
     {"inverter", read_inverter},
     {"p_ref", read_schedule<&EmtScenario::p_ref>},
     {"q_ref", read_schedule<&EmtScenario::q_ref>},

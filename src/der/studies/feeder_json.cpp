@@ -72,17 +72,11 @@ const Field<Load> phase_load_fields[] = {
     {"name", unless_null<&Load::name>},
 };
 
-constexpr std::string_view priorities[] = {"P", "Q"};
-
 const Field<InverterControl> control_fields[] = {
-    {"mode", fields::word<&InverterControl::mode, inverter_modes>},
-    {"pf", to<&InverterControl::pf>},
-    {"absorb", to<&InverterControl::absorb>},
-    {"q_kvar", to<&InverterControl::q_kvar>},
-    {"vv_curve", to<&InverterControl::vv_curve>},
-    {"vw_curve", to<&InverterControl::vw_curve>},
-    {"priority", fields::word<&InverterControl::priority, priorities>},
-    {"p_min_pu", to<&InverterControl::p_min_pu>},
+    {"mode", to<&InverterControl::mode>},         {"pf", to<&InverterControl::pf>},
+    {"absorb", to<&InverterControl::absorb>},     {"q_kvar", to<&InverterControl::q_kvar>},
+    {"vv_curve", to<&InverterControl::vv_curve>}, {"vw_curve", to<&InverterControl::vw_curve>},
+    {"priority", to<&InverterControl::priority>}, {"p_min_pu", to<&InverterControl::p_min_pu>},
 };
 
 void read_control(const Entry& entry, DER& unit) {

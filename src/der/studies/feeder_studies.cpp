@@ -36,13 +36,11 @@ struct HostingStudy {
 };
 
 const Field<LoadFlowStudy> load_flow_fields[] = {
-    {"study", fields::read_before},
     {"feeder", to<&LoadFlowStudy::feeder>, required},
     {"load_scale", to<&LoadFlowStudy::load_scale>},
 };
 
 const Field<SeriesStudy> series_fields[] = {
-    {"study", fields::read_before},
     {"feeder", to<&SeriesStudy::feeder>, required},
     {"load_profile", to<&SeriesStudy::load_profile>, required},
     {"der_profiles", to<&SeriesStudy::der_profiles>},
@@ -50,7 +48,6 @@ const Field<SeriesStudy> series_fields[] = {
 };
 
 const Field<HostingStudy> hosting_fields[] = {
-    {"study", fields::read_before},
     {"feeder", to<&HostingStudy::feeder>, required},
     {"bus", to<&HostingStudy::bus>, required},
     {"v_max", to<&HostingStudy::options, &loadflow3ph::HostingOptions::v_max>},

@@ -35,12 +35,6 @@ std::optional<Complex> parse_complex(std::string_view text) {
   return Complex(*re, *im);
 }
 
-std::string shortened(const json::Value& value) {
-  constexpr std::size_t shown = 40;
-  const std::string text = json::write(value);
-  return text.size() > shown ? texts::valid_utf8(text.substr(0, shown)) + "…" : text;
-}
-
 }  // namespace
 
 std::string Entry::path() const {
@@ -49,31 +43,10 @@ std::string Entry::path() const {
 }
 
 Error wrong_type(const Entry& entry, const std::string& expected) {
-  return type_error(entry.path() + " : " + expected + " au lieu de " + shortened(entry.value));
-}
-
-void UnknownWords::add_name(const Entry& entry) {
-  if (present()) present()->add(entry, "");
-}
-
-void UnknownWords::add_value(const Entry& entry) {
-  if (present()) present()->add(entry, " = " + shortened(entry.value));
-}
-
-void UnknownWords::add(const Entry& entry, const std::string& value) {
-  constexpr std::size_t shown = 6;
-  if (++count_ <= shown) first_.push_back(entry.path() + value);
-}
-
-std::string UnknownWords::remark() const {
-  if (first_.empty()) return {};
-  return "mots inconnus dans l'étude : " + texts::join(first_, ", ") +
-         (count_ > first_.size() ? " …" : "");
-}
-
-UnknownWords*& UnknownWords::present() {
-  thread_local UnknownWords* collecting = nullptr;
-  return collecting;
+  constexpr std::size_t shown = 40;
+  std::string value = json::write(entry.value);
+  if (value.size() > shown) value = texts::valid_utf8(value.substr(0, shown)) + "…";
+  return type_error(entry.path() + " : " + expected + " au lieu de " + value);
 }
 
 const json::Array& list_of(const Entry& entry) {

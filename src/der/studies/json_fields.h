@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -38,30 +37,6 @@ struct Entry {
 Error wrong_type(const Entry& entry, const std::string& expected);
 
 const json::Array& list_of(const Entry& entry);
-
-/// The names and words of a document that its readers don't know and that may be misspelt: those
-/// that this thread meets while the object lives.
-class UnknownWords {
- public:
-  UnknownWords() : former_(present()) { present() = this; }
-  UnknownWords(const UnknownWords&) = delete;
-  UnknownWords& operator=(const UnknownWords&) = delete;
-  ~UnknownWords() { present() = former_; }
-
-  static void add_name(const Entry& entry);
-  static void add_value(const Entry& entry);
-
-  /// What the user should know of them; empty when all were known.
-  std::string remark() const;
-
- private:
-  static UnknownWords*& present();
-  void add(const Entry& entry, const std::string& value);
-
-  UnknownWords* former_;
-  std::size_t count_ = 0;
-  std::vector<std::string> first_;
-};
 
 /// An item of a list.
 inline Entry item(const Entry& list, std::size_t place) {
@@ -136,17 +111,6 @@ void one_or_more(const Entry& entry, Record& record) {
   }
 }
 
-/// Takes one of the words, which belong to the texts that the member may hold.
-template <auto member, const auto& words, class Record>
-void word(const Entry& entry, Record& record) {
-  read(entry, record.*member);
-  if (std::ranges::find(words, record.*member) == std::end(words)) UnknownWords::add_value(entry);
-}
-
-/// For an entry that is read before the record, since it tells the record's kind.
-template <class Record>
-void read_before(const Entry&, Record&) {}
-
 enum class Need { optional, required };
 inline constexpr Need required = Need::required;
 
@@ -172,8 +136,8 @@ const Field<Record>* field_named(std::string_view name, const Field<Record> (&ta
 }
 
 /// Reads the entries in the order of the table, which decides the missing one that is named by a
-/// KeyError. Entries that the table does not name are left out and noted as unknown. `holder` is
-/// the entry whose value the object is.
+/// KeyError. Entries that the table does not name are ignored. `holder` is the entry whose value
+/// the object is.
 template <class Record, std::size_t size>
 void read_fields(const json::Object& object, const Field<Record> (&table)[size], Record& record,
                  const Entry* holder = nullptr) {
@@ -184,9 +148,6 @@ void read_fields(const json::Object& object, const Field<Record> (&table)[size],
     } else if (field.need == Need::required) {
       throw key_error(name);
     }
-  }
-  for (const auto& [name, value] : object) {
-    if (!field_named(name, table)) UnknownWords::add_name({name, value, holder});
   }
 }
 

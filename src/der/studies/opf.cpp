@@ -51,7 +51,6 @@ const Field<OPFRenewable> renewable_fields[] = {
 };
 
 const Field<OPFProblem> problem_fields[] = {
-    {"study", fields::read_before},
     {"feeder", to<&OPFProblem::feeder>, required},
     {"load_profile", to<&OPFProblem::load_profile>, required},
     {"price_import", one_or_more<&OPFProblem::price_import>, required},

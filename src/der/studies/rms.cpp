@@ -75,7 +75,6 @@ const Field<LoadEntry> load_fields[] = {
 };
 
 const Field<FaultEntry> fault_fields[] = {
-    {"type", fields::read_before},
     {"bus", to<&FaultEntry::bus>, required},
     {"t_on", to<&FaultEntry::t_on>, required},
     {"t_off", to<&FaultEntry::t_off>, required},
@@ -83,22 +82,23 @@ const Field<FaultEntry> fault_fields[] = {
 };
 
 const Field<TripEntry> trip_fields[] = {
-    {"type", fields::read_before},
     {"line", to<&TripEntry::line>, required},
     {"t", to<&TripEntry::t>, required},
 };
 
 const Field<StepEntry> step_fields[] = {
-    {"type", fields::read_before},        {"bus", to<&StepEntry::bus>, required},
-    {"dp", to<&StepEntry::dp>, required}, {"dq", to<&StepEntry::dq>},
+    {"bus", to<&StepEntry::bus>, required},
+    {"dp", to<&StepEntry::dp>, required},
+    {"dq", to<&StepEntry::dq>},
     {"t", to<&StepEntry::t>, required},
 };
 
 void read_value(const Entry& entry, SetEntry& set) { set.value = entry.value; }
 
 const Field<SetEntry> set_fields[] = {
-    {"type", fields::read_before},           {"device", to<&SetEntry::device>, required},
-    {"attr", to<&SetEntry::attr>, required}, {"value", read_value, required},
+    {"device", to<&SetEntry::device>, required},
+    {"attr", to<&SetEntry::attr>, required},
+    {"value", read_value, required},
     {"t", to<&SetEntry::t>, required},
 };
 
@@ -157,17 +157,13 @@ const OrderedMap<std::string, void (*)(const Entry&, Study&)> event_kinds = {
     {"set", add_set},
 };
 
-// Events of other kinds are left out and noted.
+// Events of other kinds are left out.
 void add_event(const Entry& entry, Study& study) {
   const json::Value* type = fields::object_of(entry).find("type");
   if (!type) throw key_error("type");
   const auto* kind = type->get_if<std::string>();
   const auto* add = kind ? event_kinds.find(*kind) : nullptr;
-  if (add) {
-    (*add)(entry, study);
-  } else {
-    fields::UnknownWords::add_value({"type", *type, &entry});
-  }
+  if (add) (*add)(entry, study);
 }
 
 void read_interval(const Entry& entry, Study& study) {
@@ -177,7 +173,6 @@ void read_interval(const Entry& entry, Study& study) {
 }
 
 const Field<Study> study_fields[] = {
-    {"study", fields::read_before},
     {"n_buses", to<&Study::net, &RNetwork::n>, required},
     {"s_base_mva", to<&Study::net, &RNetwork::s_base_mva>},
     {"f", to<&Study::net, &RNetwork::f>},

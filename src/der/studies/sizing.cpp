@@ -58,10 +58,8 @@ void days(const Entry& entry, SizingProblem& problem) {
   }
 }
 
-constexpr std::string_view grid_words[] = {"none", "optional", "fixed"};
-
 const Field<SizingProblem> problem_fields[] = {
-    {"study", fields::read_before},
+    {"study", [](const Entry&, SizingProblem&) {}},
     {"costs", read_costs},
     {"load", days<&SizingProblem::load>, required},
     {"weights", one_or_more<&SizingProblem::weights>, required},
@@ -82,7 +80,7 @@ const Field<SizingProblem> problem_fields[] = {
     {"soc_min", to<&SizingProblem::soc_min>},
     {"soc_max", to<&SizingProblem::soc_max>},
     {"bat_deg", to<&SizingProblem::bat_deg>},
-    {"grid", fields::word<&SizingProblem::grid, grid_words>},
+    {"grid", to<&SizingProblem::grid>},
     {"grid_p_max", to<&SizingProblem::grid_p_max>},
     {"min_renewable", to<&SizingProblem::min_renewable>},
     {"max_unserved", to<&SizingProblem::max_unserved>},

@@ -11,7 +11,7 @@ using json::Object;
 
 // A one-phase branch, a transformer, both kinds of loads and two units.
 const char* const feeder = R"({
-  "source": "S", "v_source_pu": 1.01, "f": 60,
+  "source": "S", "v_source_pu": 1.01, "f": 60, "note": {"read": "by nobody"},
   "buses": [{"name": "S", "kv": 20}, {"name": "LV", "kv": 0.4}, {"name": "x", "kv": 0.4},
             {"name": "end", "kv": 0.4, "phases": "b"}, {"name": "x", "kv": 0.4}],
   "lines": [{"from": "LV", "to": "end", "length_km": 0.1, "r1": 0.3, "x1": 0.1, "r0": null},
@@ -43,27 +43,6 @@ std::vector<std::string> names(const json::Value& value) {
 }
 
 using Names = std::vector<std::string>;
-
-// An entry or a word that no reader knows is left out, and may be a misspelt one.
-TEST(Studies, NameWhatTheyDoNotKnow) {
-  const auto remark = [](const std::string& document) {
-    const Object result = der::api::run(der::api::read_document(document));
-    EXPECT_EQ(result.at("status"), "ok");
-    const json::Value* text = result.find("message");
-    return text ? *text->get_if<std::string>() : "";
-  };
-  EXPECT_EQ(remark(R"({"study": "loadflow3ph", "loadscale": 2, "feeder": {"source": "A",
-      "buses": [{"name": "A", "kv": 20}, {"name": "B", "kv": 20}],
-      "lines": [{"from": "A", "to": "B", "r": 1, "x": 1, "Ampacity": 100}],
-      "ders": [{"bus": "B", "s_kva": 9, "p_kw": 5, "control": {"mode": "volt-var"}}]}})"),
-            "mots inconnus dans l'étude : lines[0].Ampacity, ders[0].control.mode = \"volt-var\", "
-            "loadscale");
-  const std::string motion = R"({"study": "rms", "n_buses": 1, "t_end": 0.01,
-      "devices": [{"type": "grid", "bus": 0, "zth": [0, 0.01]}], "events": [{"type": ")";
-  EXPECT_EQ(remark(motion + R"(Fault", "bus": 0, "t_on": 0, "t_off": 1}]})"),
-            "mots inconnus dans l'étude : events[0].type = \"Fault\"");
-  EXPECT_EQ(remark(motion + R"(fault", "bus": 0, "t_on": 0.002, "t_off": 0.004, "z": 1}]})"), "");
-}
 
 TEST(Studies, LoadFlowDocument) {
   const Object result = der::api::run(run("loadflow3ph", "\"load_scale\": 0.5"));

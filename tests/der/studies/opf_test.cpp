@@ -22,7 +22,7 @@ TEST(OpfStudy, ReadsTheDocumentAndWritesTheResult) {
       "price_export": 60, "p_export_max": 200, "s_line_max": {"A-B": 150}, "dt_h": 0.5,
       "renewables": [{"bus": "B", "p_avail": 220, "s_kva": 300, "reactive": false}],
       "storages": [{"bus": "B", "e_kwh": 0, "p_max": 0, "s_kva": null, "name": null}],
-      "gensets": [{"bus": "A", "p_rated": 10, "name": "G"}])");
+      "gensets": [{"bus": "A", "p_rated": 10, "name": "G"}], "comment": "read by nobody")");
   std::string names;
   for (const auto& [name, entry] : result) names += name + " ";
   EXPECT_EQ(names, "status study cost kpi series loss_ac_kw v_min_ac v_max_ac ");
