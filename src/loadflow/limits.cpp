@@ -1,7 +1,9 @@
 #include "loadflow/limits.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <utility>
 
@@ -38,12 +40,13 @@ class Changes {
     }
   }
 
-  /// Takes them back but for the most urgent one. One that was released alone, and can't hold its
+  /// Takes them back but for the more urgent half. One that was released alone, and can't hold its
   /// voltage against its neighbours, goes on to its other limit. False when nothing is left to try.
   bool reduce() {
     if (changed_.size() < 2) return cross();
     for (std::size_t k = 0; k < changed_.size(); ++k) changed_[k]->limit = former_[k];
-    make({*std::ranges::max_element(changed_, {}, &LimitedRegulator::excess)});
+    std::ranges::stable_sort(changed_, std::greater<>(), &LimitedRegulator::excess);
+    make({changed_.begin(), changed_.begin() + changed_.size() / 2});
     return true;
   }
 
@@ -68,20 +71,49 @@ void hold_all(const Regulators& regulators) {
   }
 }
 
+/// How many may change over at a time: fewer and fewer as long as that leads round in circles or
+/// asks for more than the network can carry.
+class Pace {
+ public:
+  explicit Pace(std::size_t regulators)
+      : all_(regulators), fewest_(regulators + 1), at_once_(regulators) {}
+
+  std::size_t at_once() const { return at_once_; }
+
+  void slow_down() { at_once_ = std::max<std::size_t>(at_once_ / 2, 1); }
+
+  /// Takes note of how many stand wrong after a run.
+  void follow(std::size_t wrong) {
+    if (wrong < fewest_) {
+      fewest_ = wrong;
+      idle_ = 0;
+      at_once_ = std::min(2 * at_once_, all_);
+    } else if (++idle_ % patience == 0) {
+      slow_down();
+    }
+  }
+
+  /// There is no state in which all agree.
+  bool is_lost() const { return idle_ > patience * std::bit_width(all_) + 3 * all_; }
+
+ private:
+  static constexpr std::size_t patience = 5;
+
+  std::size_t all_;
+  std::size_t fewest_;
+  std::size_t at_once_;
+  std::size_t idle_ = 0;  ///< runs since there were fewer than ever
+};
+
 }  // namespace
 
-// Regulators that stand wrong change over, all at once as long as they get fewer. That may lead
-// round in circles, or ask for more than the network can carry; then they follow one by one.
 bool keep_limits(const Regulators& regulators, const std::function<bool()>& run) {
-  constexpr std::size_t patience = 5;
-  const std::size_t most_single_changes = 3 * regulators.size();
-  std::size_t fewest = regulators.size() + 1;
-  std::size_t idle = 0;  // runs since there were fewer than ever
   bool held = false;
   Changes changes;
+  Pace pace(regulators.size());
   while (true) {
     if (!run()) {
-      idle = std::max(idle, patience);
+      pace.slow_down();
       if (changes.reduce()) continue;
       if (held || regulators.empty()) return false;
       held = true;
@@ -91,15 +123,12 @@ bool keep_limits(const Regulators& regulators, const std::function<bool()>& run)
     }
     Regulators wrong;
     std::ranges::copy_if(regulators, std::back_inserter(wrong), stands_wrong);
-    if (wrong.empty()) return true;
-    idle = wrong.size() < fewest ? 0 : idle + 1;
-    fewest = std::min(fewest, wrong.size());
-    if (idle > patience) wrong = {wrong.back()};
-    if (idle > patience + most_single_changes) {
-      // There is no state in which all agree. At least none ends beyond its limits.
+    pace.follow(wrong.size());
+    if (pace.is_lost()) {  // at least none ends beyond its limits
       std::erase_if(wrong, [](const LimitedRegulator* regulator) { return regulator->limit != 0; });
-      if (wrong.empty()) return true;
     }
+    if (wrong.empty()) return true;
+    if (wrong.size() > pace.at_once()) wrong.erase(wrong.begin(), wrong.end() - pace.at_once());
     changes.make(wrong);
   }
 }
