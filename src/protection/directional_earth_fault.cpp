@@ -20,9 +20,10 @@ void directional_earth_fault(Device& device, const FaultValues& values, const Fa
 
   const double angle = equipment::number(settings, "dirAngle", 0) * std::numbers::pi / 180;
   const double directed = (S0 * std::polar(1.0, -angle)).real() / 1000;  // kW
+  const double rounding = 1e-9 * std::abs(S0) / 1000;  // what it leaves across the angle, kW
   if (fault.feeds(I0, terminal, std::abs(fault.result.I[0])) &&
       device.V0 >= equipment::number(settings, "dirV0", 10) &&
-      directed > equipment::number(settings, "dirPs", 1) &&
+      directed > equipment::number(settings, "dirPs", 1) + rounding &&
       3 * std::abs(I0) >= equipment::number(settings, "dirIs", 0)) {
     // Without a characteristic angle the relay is a wattmetric one.
     device.trip(delay_setting(settings, "dirT", 0.5), std::abs(angle) > 1e-6 ? "67N" : "32N");

@@ -22,6 +22,7 @@ TEST_F(Feeder, DirectionalEarthFaultRelaySeesTheDirectionOfThePower) {
       {"current at the threshold", lagging, {{"dirIs", 14.9}}, 0.55, "32N"},  // 3 I0 = 15 A
       {"too little current", lagging, {{"dirIs", 15.1}}, INF, ""},
       {"rounding", 1e-8 * lagging, {{"dirPs", 0.0}}, INF, ""},
+      {"current across the voltage", {1e-15, -5}, {{"dirPs", 0.0}}, INF, ""},
       {"own time", lagging, {{"dirT", 0.1}, {"brkTime", 0.0}}, 0.1, "32N"},
   };
   fault.type = "1ph";
