@@ -80,22 +80,32 @@ std::vector<Held> Network::known_levels() const {
   return known;
 }
 
-// What joins points apart from the neutral. An open element has the same level at both ends, but
-// gives way where others say something else.
-std::vector<Joint> Network::level_joints() const {
+// What joins junctions apart from the neutral. Lines and closed switches make one point of those at
+// their ends, the others are joints between points. An open element has the same level at both
+// ends, but gives way where others say something else.
+std::vector<Joint> Network::level_joints(Groups& points) const {
   constexpr double open = 1e-6;
   // Elements of several levels may share a meter on the neutral.
   const std::vector<char> earthed = earthed_terminals(*this, &Dipole::isBus);
   std::vector<Joint> joints;
   for (const Dipole* dipole : networkComponents) {
     if (earthed[place(dipole->portIn)] || earthed[place(dipole->portOut)]) continue;
-    joints.push_back({dipole->portIn.junction_, dipole->portOut.junction_, level_ratio(*dipole),
-                      is_inf(dipole->Z()) ? open : 1.0});
+    const int in = dipole->portIn.junction_, out = dipole->portOut.junction_;
+    const bool conducts = !is_inf(dipole->Z());
+    const double ratio = level_ratio(*dipole);
+    if (conducts && ratio == 1) {
+      points.join(in, out);
+    } else {
+      joints.push_back({in, out, ratio, conducts ? 1.0 : open});
+    }
+  }
+  for (Joint& joint : joints) {
+    joint.a = points.of(joint.a);
+    joint.b = points.of(joint.b);
   }
   return joints;
 }
 
-// Levels are the voltages of a network in which the ratios between them are all there is.
 std::vector<double> Network::find_levels() const {
   std::vector<Held> sources = known_levels();
   const auto is_base = [this](const Held& known) { return known.voltage == Ubase; };
@@ -107,13 +117,15 @@ std::vector<double> Network::find_levels() const {
   for (std::size_t node = 1; node < node_junctions_.size(); ++node) {
     sources.push_back({node_junctions_[node], Ubase});
   }
-  const std::vector<Joint> joints = level_joints();
-  std::vector<double> levels;
-  for (const Complex level :
-       no_load_voltages(static_cast<int>(junctions_.size()), joints, sources)) {
-    levels.push_back(std::abs(level));
-  }
+  const int junctions = static_cast<int>(junctions_.size());
+  Groups points(junctions);
+  const std::vector<Joint> joints = level_joints(points);
+  for (Held& source : sources) source.node = points.of(source.node);
+  std::vector<double> levels = nominal_voltages(junctions, joints, sources);
   settle(levels, joints, Ubase);
+  for (int junction = 0; junction < junctions; ++junction) {
+    levels[junction] = levels[points.of(junction)];
+  }
   return levels;
 }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/dense.h"
+#include "base/groups.h"
 #include "base/ordered_map.h"
 #include "base/sparse.h"
 #include "circuit/branch.h"
@@ -188,7 +189,7 @@ class Network {
   const std::vector<double>& levels() const;
   double nominal_voltage(int junction) const;
   std::vector<Held> known_levels() const;
-  std::vector<Joint> level_joints() const;
+  std::vector<Joint> level_joints(Groups& points) const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 

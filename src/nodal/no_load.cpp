@@ -63,25 +63,40 @@ bool agrees(const Joint& joint, const std::vector<Complex>& voltages) {
   return std::abs(V - joint.ratio * voltages[joint.b]) <= tolerance * std::abs(V);
 }
 
+// The nodes whose voltage no balance decides: the sources, and those that nothing feeds.
+std::vector<char> known_nodes(const std::vector<Complex>& voltages,
+                              const std::vector<Held>& sources) {
+  std::vector<char> is_known;
+  is_known.reserve(voltages.size());
+  for (const Complex V : voltages) is_known.push_back(V == 0.0);
+  for (const Held& source : sources) is_known[source.node] = true;
+  return is_known;
+}
+
+// Their equations, and the diagonal of all others.
+template <class T>
+std::vector<Entry<T>> equations_of(const std::vector<char>& is_known) {
+  std::vector<Entry<T>> entries;
+  for (int node = 0; node < static_cast<int>(is_known.size()); ++node) {
+    entries.push_back({node, node, is_known[node] ? 1. : 0.});
+  }
+  return entries;
+}
+
 // The voltages at which no current enters the network but at its sources. A joint without impedance
 // has its current as a further unknown. Keeps the voltages when there is no solution.
 void balance(const std::vector<Joint>& joints, const std::vector<Held>& sources,
              std::vector<Complex>& voltages) {
   const int nodes = static_cast<int>(voltages.size());
-  std::vector<char> is_known(nodes, false);
+  const std::vector<char> is_known = known_nodes(voltages, sources);
   std::vector<Complex> right_side(nodes);
-  std::vector<Entry<Complex>> entries;
-  for (int node = 0; node < nodes; ++node) is_known[node] = voltages[node] == 0.0;
-  for (const Held& source : sources) {
-    is_known[source.node] = true;
-    right_side[source.node] = source.voltage;
-  }
-  for (int node = 0; node < nodes; ++node)
-    entries.push_back({node, node, is_known[node] ? 1. : 0.});
+  for (const Held& source : sources) right_side[source.node] = source.voltage;
+  std::vector<Entry<Complex>> entries = equations_of<Complex>(is_known);
   const auto add = [&](int row, int column, Complex value) {
     if (row >= nodes || !is_known[row]) entries.push_back({row, column, value});
   };
   for (const auto& [a, b, ratio, y] : joints) {
+    if (is_known[a] && is_known[b]) continue;  // in a part that nothing feeds
     if (is_inf(y)) {
       const int current = static_cast<int>(right_side.size());
       right_side.push_back(0);
@@ -106,13 +121,59 @@ void balance(const std::vector<Joint>& joints, const std::vector<Held>& sources,
   }
 }
 
+// The voltages from which the ratios differ least, in the sense of least squares of the logarithms.
+void compromise(const std::vector<Joint>& joints, const std::vector<Held>& sources,
+                std::vector<Complex>& voltages) {
+  const int nodes = static_cast<int>(voltages.size());
+  const std::vector<char> is_known = known_nodes(voltages, sources);
+  std::vector<double> logarithms(nodes);
+  for (const Held& source : sources) {
+    logarithms[source.node] = std::log(std::abs(source.voltage));
+  }
+  std::vector<Entry<double>> entries = equations_of<double>(is_known);
+  const auto add = [&](int node, int other, double difference, double weight) {
+    if (is_known[node]) return;
+    entries.insert(entries.end(), {{node, node, weight}, {node, other, -weight}});
+    logarithms[node] += weight * difference;
+  };
+  for (const auto& [a, b, ratio, y] : joints) {
+    const double difference = std::log(std::abs(ratio));
+    add(a, b, difference, std::abs(y));
+    add(b, a, -difference, std::abs(y));
+  }
+  const SparseMatrix<double> matrix(nodes, entries);
+  SparseSolver<double> solver(matrix);
+  if (!solver.factor(matrix)) return;
+  solver.solve(logarithms);
+  for (int node = 0; node < nodes; ++node) {
+    if (voltages[node] != 0.0) voltages[node] = std::exp(logarithms[node]);
+  }
+}
+
+// Passes the voltages on, and lets `settle` find them where the ratios don't agree.
+template <class Settle>
+std::vector<Complex> find_voltages(int nodes, const std::vector<Joint>& joints,
+                                   const std::vector<Held>& sources, Settle settle) {
+  std::vector<Complex> voltages(nodes);
+  const std::vector<Held> feeding = spread(Adjacency(nodes, joints), sources, voltages);
+  const auto is_right = [&](const Joint& joint) { return agrees(joint, voltages); };
+  if (!std::ranges::all_of(joints, is_right)) settle(joints, feeding, voltages);
+  return voltages;
+}
+
 }  // namespace
 
 std::vector<Complex> no_load_voltages(int nodes, const std::vector<Joint>& joints,
                                       const std::vector<Held>& sources) {
-  std::vector<Complex> voltages(nodes);
-  const std::vector<Held> feeding = spread(Adjacency(nodes, joints), sources, voltages);
-  const auto is_right = [&](const Joint& joint) { return agrees(joint, voltages); };
-  if (!std::ranges::all_of(joints, is_right)) balance(joints, feeding, voltages);
-  return voltages;
+  return find_voltages(nodes, joints, sources, balance);
+}
+
+std::vector<double> nominal_voltages(int nodes, const std::vector<Joint>& joints,
+                                     const std::vector<Held>& sources) {
+  std::vector<double> magnitudes;
+  magnitudes.reserve(nodes);
+  for (const Complex V : find_voltages(nodes, joints, sources, compromise)) {
+    magnitudes.push_back(std::abs(V));
+  }
+  return magnitudes;
 }

@@ -24,3 +24,8 @@ struct Held {
 /// those that the admittances give.
 std::vector<Complex> no_load_voltages(int nodes, const std::vector<Joint>& joints,
                                       const std::vector<Held>& sources);
+
+/// The same for nominal voltages, whose ratios say all there is to know: where they don't agree,
+/// each joint gives way by the same share, however high it stands, but for its weight y.
+std::vector<double> nominal_voltages(int nodes, const std::vector<Joint>& joints,
+                                     const std::vector<Held>& sources);

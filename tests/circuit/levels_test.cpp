@@ -83,4 +83,12 @@ TEST_F(ThreeLevels, UnlikeRatiosSideBySideGiveOneLevelInAnyOrder) {
   EXPECT_LT(level, 63 / 3.0);
 }
 
+TEST_F(ThreeLevels, UnlikeRatiosLeaveTheLevelsAroundThemAsTheyAre) {
+  first.extra["tapRatio"] = 3.0;
+  network.Ubase = 0.4;
+  network.setKnownLevel(consumer.portIn, 0.4);
+  EXPECT_NEAR(busbar.Un(), 20, 1e-9);
+  EXPECT_NEAR(slack.Un(), 20 * std::sqrt(3.0 * 3.15), 1e-9);
+}
+
 }  // namespace

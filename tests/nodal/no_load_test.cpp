@@ -18,14 +18,18 @@ TEST(NoLoad, EachPartHasTheVoltageOfItsFirstSource) {
 }
 
 TEST(NoLoad, TransformersOnUnlikeTapsShareTheirDifference) {
-  // Two of them between the source and one busbar, which a coupler joins. V = Σ y V0/r / Σ y.
+  // Two of them between the source and one busbar, which a coupler joins; another coupler lies in a
+  // part that nothing feeds. V = Σ y V0/r / Σ y.
   const Complex y = 1.0 / (0.1 + 2.0 * j);
   const Complex expected = (20.0 * y + 20 / 0.975 * 3.0 * y) / (4.0 * y);
-  const std::vector<Joint> joints = {
-      {0, 1, 1, y}, {0, 2, 0.975, 3.0 * y}, {1, 2, 1, {INF, 0}}, {2, 3, 50, 1000}};
+  const std::vector<Joint> joints = {{0, 1, 1, y},
+                                     {0, 2, 0.975, 3.0 * y},
+                                     {1, 2, 1, {INF, 0}},
+                                     {2, 3, 50, 1000},
+                                     {4, 5, 1, {INF, 0}}};
   for (const bool turned : {false, true}) {
     const auto V = no_load_voltages(
-        4, turned ? std::vector<Joint>(joints.rbegin(), joints.rend()) : joints, {{0, 20}});
+        6, turned ? std::vector<Joint>(joints.rbegin(), joints.rend()) : joints, {{0, 20}});
     expect_near(V[1], expected, "first section");
     expect_near(V[2], expected, "second section");
     expect_near(V[3], expected / 50.0, "low voltage");
