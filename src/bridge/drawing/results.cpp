@@ -11,11 +11,9 @@ namespace {
 
 // Drawn by a load whose phases are alike, kVA.
 Complex drawn_power(const der::Load& load, double v_pu, double load_scale) {
-  Complex nominal;
-  for (const auto& [phase, kva] : load.s) nominal += kva;
   const der::Zip& zip = load.zip_;
   const double follows_voltage = zip.z * v_pu * v_pu + zip.i * v_pu + zip.p;
-  return nominal * follows_voltage * (load.follows_load_factor ? load_scale : 1);
+  return load.total() * follows_voltage * (load.follows_load_factor ? load_scale : 1);
 }
 
 // The values of every bus dipole, by its number, and what it draws, MVA.

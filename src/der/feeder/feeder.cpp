@@ -63,6 +63,12 @@ Load Load::balanced(const std::string& bus, double p_kw, double q_kvar, const st
           .name = name.empty() ? "L" + bus : name};
 }
 
+Complex Load::total() const {
+  Complex sum = 0;
+  for (const auto& [phases, kva] : s) sum += kva;
+  return sum;
+}
+
 Bus& Feeder::add_bus(const std::string& name, double kv_ll, const std::string& phases) {
   return buses[name] = {.name = name, .kv_ll = kv_ll, .phases = phases};
 }

@@ -99,6 +99,8 @@ struct Load {
   /// The same power on each phase, in star.
   static Load balanced(const std::string& bus, double p_kw, double q_kvar,
                        const std::string& name = {}, const Zip& zip_ = {});
+
+  Complex total() const;  ///< kVA, of all phases
 };
 
 /// Value at a voltage, in per unit.

@@ -69,11 +69,7 @@ class Trial {
 
 double total_load(const Feeder& feeder) {
   double total = 0;
-  for (const Load& load : feeder.loads) {
-    Complex sum = 0;
-    for (const auto& [key, kva] : load.s) sum += kva;
-    total += std::abs(sum);
-  }
+  for (const Load& load : feeder.loads) total += std::abs(load.total());
   return total;
 }
 

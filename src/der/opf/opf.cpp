@@ -48,6 +48,14 @@ void read_units(const Programme& programme, const Solution& solution, OPFResult&
     battery.pd = thousands(solution, columns.pd);
     battery.soc = thousands(solution, columns.soc);
   }
+  for (const opf::SurplusColumns& columns : programme.surpluses) {
+    OPFResult::Surplus& surplus = result.surpluses.emplace_back();
+    surplus.bus = programme.tree.names[columns.bus];
+    surplus.p = scaled(thousands(solution, columns.unused), -1);
+    surplus.q.resize(surplus.p.size());
+    result.unused_kw.resize(surplus.p.size());
+    result.unused_kw = difference(result.unused_kw, surplus.p);
+  }
 }
 
 void read_network(const Programme& programme, const Solution& solution, OPFResult& result) {
@@ -171,6 +179,7 @@ SeriesByName OPFResult::series(const OPFProblem& problem) const {
       {"load_kw", load_kw},   {"import", import_kw},     {"export", export_kw},
       {"q_source", q_source}, {"loss_lin", loss_lin_kw}, {"loss_quadratic", loss_quadratic_kw},
   };
+  if (!unused_kw.empty()) series["unused"] = unused_kw;
   auto name = names.begin();
   for (std::size_t k = 0; k < renewables.size(); ++k) {
     series["p_" + *++name] = renewables[k].p;

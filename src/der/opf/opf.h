@@ -94,6 +94,10 @@ struct OPFResult {
     Series pc, pd;  ///< charging and discharging power
     Series soc;     ///< kWh at the end of the step
   };
+  /// Takes what the loads of a bus feed in and nobody uses: its `p` is below 0.
+  struct Surplus : Unit {
+    std::string bus;
+  };
 
   double cost = 0;
   std::string status;  ///< holds "Optimal" when no schedule costs less
@@ -102,9 +106,11 @@ struct OPFResult {
   std::vector<Unit> renewables;
   std::vector<Genset> gensets;
   std::vector<Storage> storages;
-  Series loss_lin_kw;        ///< as the schedule was found with them
-  Series loss_quadratic_kw;  ///< of the powers that flow in the schedule
-  Series v_min_lin;          ///< pu
+  std::vector<Surplus> surpluses;  ///< where loads feed the feeder
+  Series unused_kw;                ///< by all of them; empty without any
+  Series loss_lin_kw;              ///< as the schedule was found with them
+  Series loss_quadratic_kw;        ///< of the powers that flow in the schedule
+  Series v_min_lin;                ///< pu
   // From the three-phase load flow: NaN for a step without one.
   Series loss_ac_kw;
   Series v_min_ac, v_max_ac;  ///< pu

@@ -53,6 +53,7 @@ Programme::Programme(const OPFProblem& the_problem)
   add_network_columns();
   add_units();
   add_exchange();
+  add_surpluses();
   add_balances();
   add_voltages();
   add_line_limits();
@@ -66,8 +67,7 @@ void Programme::add_up_loads() {
   for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
   // Loads count with their magnitudes: one that feeds the network adds to what may flow.
   for (const Load& load : problem.feeder.loads) {
-    Complex mva = 0;
-    for (const auto& [phase, kva] : load.s) mva += kva / 1000.0;
+    const Complex mva = load.total() / 1000.0;
     const int bus = bus_named(problem.feeder, load.bus);
     (load.follows_load_factor ? scaled_load : fixed_load)[bus] += mva;
     s_max[bus] += 1.5 * std::abs(mva) * (load.follows_load_factor ? highest : 1);
@@ -120,6 +120,24 @@ void Programme::add_exchange() {
   }
 }
 
+// What generators drawn as loads feed in is left where nobody takes it.
+void Programme::add_surpluses() {
+  for (const int bus : tree.order) {
+    Series most;
+    for (int step = 0; step < steps.count; ++step) {
+      most.push_back(std::max(0.0, -load(bus, step).real()));
+    }
+    if (sum(most) == 0) continue;
+    const std::string name = "unused_" + tree.names[bus];
+    surpluses.push_back({bus, model.var(name, steps.count, {.ub = most})});
+  }
+  if (surpluses.empty()) return;
+  surplus_charge = std::max(problem.loss_penalty, 1 - std::ranges::min(problem.price_import));
+  for (const SurplusColumns& surplus : surpluses) {
+    model.add_cost(surplus.unused, surplus_charge * steps.per_mw());
+  }
+}
+
 // What flows to each bus, less what is lost on the way, and what its units supply leave it through
 // its branches and loads.
 void Programme::add_balances() {
@@ -145,6 +163,7 @@ void Programme::add_balances() {
   supply(problem.renewables, renewables);
   supply(problem.gensets, gensets);
   supply(problem.storages, storages);
+  for (const auto& [bus, unused] : surpluses) p[bus].emplace_back(unused, -1.0);
   for (const int bus : tree.order) {
     Series p_load, q_load;
     for (int step = 0; step < steps.count; ++step) {

@@ -9,6 +9,12 @@
 
 namespace der::opf {
 
+/// What the loads of a bus feed in and nobody uses, MW.
+struct SurplusColumns {
+  int bus;
+  Indices unused;
+};
+
 /// The schedule of a feeder as a linear programme in MW, Mvar, kV² and ohm, after the branch flow
 /// model of Baran and Wu. What it lacks is that the squared currents follow the powers. It refers
 /// to the problem, which must outlive it.
@@ -36,6 +42,9 @@ struct Programme {
   std::vector<UnitColumns> renewables;
   std::vector<GensetColumns> gensets;
   std::vector<StorageColumns> storages;
+  std::vector<SurplusColumns> surpluses;  ///< of the buses that have one at some step
+  /// F for each kWh of them that stays unused, so that using it always pays; no part of the cost.
+  double surplus_charge = 0;
   Indices import, exported, q_source;
   Indices dir;  ///< 1 where the feeder may import, 0 where it may export; empty without exports
 
@@ -44,6 +53,7 @@ struct Programme {
   void add_network_columns();
   void add_units();
   void add_exchange();
+  void add_surpluses();
   void add_balances();
   void add_voltages();
   void add_line_limits();

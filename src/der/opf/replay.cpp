@@ -32,13 +32,13 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
       feeder.ders.push_back({.bus = bus,
                              .s_kva = unlimited,
                              .phases = letters(tree.phases[*feeder.buses.place(bus)]),
-                             .control = {.mode = "q"},
-                             .name = records[k].name});
+                             .control = {.mode = "q"}});
     }
   };
   connect(problem.renewables, schedule.renewables);
   connect(problem.gensets, schedule.gensets);
   connect(problem.storages, schedule.storages);
+  connect(schedule.surpluses, schedule.surpluses);
 
   loadflow3ph::Sweep sweep(feeder);
   Replay found;

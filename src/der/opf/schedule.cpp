@@ -23,7 +23,7 @@ class LossCharges {
  public:
   explicit LossCharges(const Programme& programme) : programme_(programme) {
     const OPFProblem& problem = programme.problem;
-    double curtailing = 0;
+    double curtailing = programme.surplus_charge;
     for (const OPFRenewable& source : problem.renewables) {
       curtailing = std::max(curtailing, source.curtail_cost);
     }
@@ -90,6 +90,10 @@ Schedule schedule_of(const Programme& programme, const Series& charges, Solution
       schedule.cost -= charges[k] * current;
     }
   }
+  const double charge = programme.surplus_charge * programme.steps.per_mw();
+  for (const SurplusColumns& surplus : programme.surpluses) {
+    for (const int column : surplus.unused) schedule.cost -= charge * x[column];
+  }
   schedule.loss_error = largest_error(programme, schedule);
   schedule.solution = std::move(solution);
   return schedule;
@@ -139,8 +143,7 @@ Solution least_cost(const Programme& programme, Tangents& tangents, const Series
 
 // Why a schedule that burns energy in the lines is none.
 milp::InfeasibleError excess(const Programme& programme, const Solution& solution) {
-  const char* const reason =
-      solution.optimal() ? "excédent de puissance ou tension trop haute" : milp::out_of_time;
+  const char* const reason = solution.optimal() ? "tension trop haute" : milp::out_of_time;
   return milp::InfeasibleError(programme.model.name + " : pas de solution (" + reason + ")");
 }
 

@@ -27,6 +27,17 @@ TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
   EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 1 + 0.2 + 4 * 1.2 * 1.2 / 400, 1e-3);
 }
 
+TEST(DrawnOptimalPowerFlow, LeavesWhatNobodyTakesOfAGeneratorDrawnAsLoadBus) {
+  Drawing drawing = feeder();
+  drawing.header("load-profile", "[0.5, 0.4]");
+  const int river = drawing.add("PQbus", element("Pgen", "0.6") + element("Qgen", "0.1"), "2", "N");
+  Drawn drawn(drawing);
+  const std::string section = solve_opf(drawn.network, drawn.request);
+  EXPECT_NE(section.find("<series name=\"unused\">[0.09"), std::string::npos) << section;
+  EXPECT_NEAR(drawn.dipole(river).busValues().Pgen, 0.5, 1e-3);
+  EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 0, 1e-6);
+}
+
 TEST(DrawnOptimalPowerFlow, TakesATapChangerAtRatioOneForALine) {
   const std::string tap = element("tapStepPct", "1.5");
   const struct {

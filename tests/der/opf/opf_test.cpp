@@ -111,7 +111,11 @@ TEST(OptimalPowerFlow, LimitOfALineHoldsInAllDirections) {
       problem.s_line_max["end"] = 1460;
       EXPECT_EQ(refusal(problem), "") << p << " " << q;
       problem.s_line_max["end"] = 1370;
-      EXPECT_TRUE(refusal(problem).starts_with("InfeasibleError: ")) << p << " " << q;
+      if (p > 0) {
+        EXPECT_TRUE(refusal(problem).starts_with("InfeasibleError: ")) << p << " " << q;
+      } else {
+        EXPECT_GT(solve_opf(problem).unused_kw[0], 30) << q;
+      }
     }
   }
 }
@@ -284,9 +288,21 @@ TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
   EXPECT_NEAR(result.export_kw[1], 490, 5);
   EXPECT_NEAR(result.load_kw[1], -500, 1e-6);
 
+  // Nobody takes more than the load and the losses in the lines.
   problem.p_export_max = 0;
-  EXPECT_EQ(refusal(problem),
-            "InfeasibleError: opf : pas de solution (excédent de puissance ou tension trop haute)");
+  problem.price_import = {100, -100};
+  const OPFResult island = solve_opf(problem);
+  EXPECT_NEAR(island.unused_kw[0], 0, 1e-3);
+  EXPECT_NEAR(island.unused_kw[1], 1000 - 502.5, 0.5);
+  EXPECT_NEAR(island.import_kw[1], 0, 1e-3);
+  EXPECT_NEAR(island.loss_ac_kw[1], 2.5, 0.2);
+  EXPECT_NEAR(island.cost, 100 * island.import_kw[0], 1);
+}
+
+TEST(OptimalPowerFlow, NoPlanAgainstTooHighAVoltage) {
+  OPFProblem problem = two_lines();
+  problem.feeder.add_load(Load::balanced("C", 0, -8000));
+  EXPECT_EQ(refusal(problem), "InfeasibleError: opf : pas de solution (tension trop haute)");
 }
 
 // No losses are as right as asked for here.
