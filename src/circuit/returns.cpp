@@ -8,6 +8,7 @@
 
 #include "base/groups.h"
 #include "circuit/branch.h"
+#include "circuit/parts.h"
 
 namespace {
 
@@ -192,4 +193,39 @@ std::vector<int> ReturnFinder::find() {
 std::vector<int> find_returns(int junctions, const Connections& connections,
                               std::optional<int> neutral) {
   return ReturnFinder(junctions, connections, neutral).find();
+}
+
+std::vector<const Dipole*> sources_without_return(const Network& network) {
+  struct Part {
+    Complex balance;      // of the currents that its sources bring, A
+    double largest = 0;   // of them, A
+    bool closes = false;  // whatever the balance
+  };
+  Groups groups = parts(network, [](const Dipole& dipole) {
+    return !dipole.isCurrentSource() && !is_inf(dipole.Z());
+  });
+  std::vector<Part> found(2 * network.networkComponents.size());  // by number of the group
+  const auto part_at = [&](const Port& port) -> Part& { return found[groups.of(place(port))]; };
+  std::vector<const Dipole*> sources;
+  for (const Dipole* dipole : network.networkComponents) {
+    if (dipole_ratio(*dipole) != 1.0) {
+      part_at(dipole->portIn).closes = part_at(dipole->portOut).closes = true;
+    }
+    if (!dipole->isCurrentSource()) continue;
+    sources.push_back(dipole);
+    for (const auto& [port, J] : {std::pair(&dipole->portIn, Complex() - dipole->Jphasor()),
+                                  std::pair(&dipole->portOut, dipole->Jphasor())}) {
+      Part& part = part_at(*port);
+      part.balance += J;
+      part.largest = std::max(part.largest, std::abs(J));
+    }
+  }
+  const auto is_balanced = [&](const Port& port) {
+    const Part& part = part_at(port);
+    return part.closes || std::abs(part.balance) <= 1e-9 * part.largest;
+  };
+  std::erase_if(sources, [&](const Dipole* source) {
+    return is_balanced(source->portIn) && is_balanced(source->portOut);
+  });
+  return sources;
 }

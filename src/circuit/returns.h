@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "circuit/dipole.h"
+#include "circuit/network.h"
 
 /// A conducting element or source between two junctions.
 struct Connection {
@@ -17,3 +17,8 @@ struct Connection {
 /// sources, and not the neutral.
 std::vector<int> find_returns(int junctions, const std::vector<Connection>& connections,
                               std::optional<int> neutral);
+
+/// The current sources whose current finds no way back to them: behind an open switch, for example,
+/// or into a part of the circuit that is joined to them by nothing else. No state of the circuit is
+/// right then. Parts with transformers don't count, since their returns take the difference.
+std::vector<const Dipole*> sources_without_return(const Network& network);

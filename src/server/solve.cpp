@@ -18,6 +18,7 @@
 #include "bridge/studies/opf.h"
 #include "bridge/vpp/vpp.h"
 #include "circuit/equipment.h"
+#include "circuit/returns.h"
 #include "loadflow/compensation.h"
 #include "loadflow/regulation.h"
 #include "nodal/fast_decoupled.h"
@@ -59,7 +60,13 @@ Outcome linear_system(Network& network, const Request&) {
                       "(<solve>linearSystem</solve>, le calcul par défaut)",
                       {(*generator)->described()}));
   }
-  network.potentials();
+  if (!network.potentials()) return {};
+  for (const Dipole* source : sources_without_return(network)) {
+    network.warnings.push_back(texts::format(
+        "%s : le courant de cette source n'a pas de chemin de retour (circuit ouvert) "
+        ": les valeurs qui en dépendent n'ont pas de sens",
+        {source->described()}));
+  }
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 #include <random>
 
+#include "circuit/returns.h"
 #include "circuits.h"
 
 namespace {
@@ -307,6 +308,26 @@ TEST(LinearSolution, SaysWhatIsWrongWithTheCircuit) {
     c.draw(network);
     EXPECT_FALSE(network.potentials());
     EXPECT_EQ(network.errorMessage, c.message);
+  }
+}
+
+// A source of 5 A into a resistor, which a switch or a second source joins to the neutral.
+TEST(CurrentSources, NeedAWayBack) {
+  for (const auto& [what, drained, closes] : {std::tuple("switch closed", 0., true),
+                                              {"switch open", 0., false},
+                                              {"drained", 5., true},
+                                              {"drained of less", 3., false}}) {
+    Network network;
+    Dipole& source = kinds::DCcurrentSource(network, 5);
+    Dipole& drain = kinds::DCcurrentSource(network, drained);
+    Dipole& load = kinds::Resistor(network, 2);
+    Dipole& breaker = kinds::Resistor(network, drained == 0 && closes ? 0 : INF);
+    join({&source.portIn, &drain.portOut, &breaker.portOut});
+    join({&source.portOut, &load.portIn});
+    join({&load.portOut, &breaker.portIn, &drain.portIn});
+    network.f = 0;
+    ASSERT_TRUE(network.potentials());
+    EXPECT_EQ(sources_without_return(network).empty(), closes) << what;
   }
 }
 
