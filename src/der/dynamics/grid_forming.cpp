@@ -3,16 +3,6 @@
 #include "der/dynamics/power_range.h"
 
 namespace der::rms {
-namespace {
-
-// What a power beyond the limits exceeds them by counts more. Without that, an inverter that pushes
-// against them at a strong grid would swing on for ever.
-double counted(double power, const PowerRange& range) {
-  constexpr double more = 3;
-  return power + more * (power - clip(power, range.pmin, range.pmax));
-}
-
-}  // namespace
 
 GridForming::State GridForming::init(Complex V, Complex S) {
   const Complex I = std::conj(S / V) / scale.sr;
@@ -34,28 +24,22 @@ Drive GridForming::drive(const State& x, double) const {
   return {turn, x[4] * turn};
 }
 
-double GridForming::frequency(const State& x, const PowerRange& range) const {
+double GridForming::frequency(const State& x) const {
   const auto& [delta, omega, pf, qf, e, xl, soc, v1] = x;
-  return mode == Mode::droop ? 1 + mp * (pref - counted(pf, range)) + xl + w_bias : omega;
-}
-
-PowerRange GridForming::range(const State& x) const {
-  return PowerRange{pmin, pmax}.with(battery, {x[6], x[7]}, s_mva);
+  return mode == Mode::droop ? 1 + mp * (pref - pf) + xl + w_bias : omega;
 }
 
 GridForming::State GridForming::deriv(const State& x, const Terminal& at, double) const {
   const auto [delta, omega, pf, qf, e, xl, soc, v1] = x;
   const Complex S = times(at.V, std::conj(at.I)) / scale.sr;
   const double p = S.real();
-  const PowerRange limits = range(x);
   State dx = {};
-  dx[0] = scale.wb * (frequency(x, limits) - 1);
-  if (mode == Mode::vsm)
-    dx[1] = (pref - counted(p, limits) - (omega - 1 - w_bias - xl) / mp) / (2 * H);
+  dx[0] = scale.wb * (frequency(x) - 1);
+  if (mode == Mode::vsm) dx[1] = (pref - p - (omega - 1 - w_bias - xl) / mp) / (2 * H);
   dx[2] = (p - pf) / tau_f;
   dx[3] = (S.imag() - qf) / tau_f;
   dx[4] = (vset + v_bias + mq * (qref - qf) - e) / tau_v;
-  const auto [low, high] = limits;
+  const auto [low, high] = PowerRange{pmin, pmax}.with(battery, {soc, v1}, s_mva);
   const double k = ki_lim * mp;
   if (xl < 0 || pf > high) {
     dx[5] = k * (high - pf);
@@ -74,14 +58,14 @@ void GridForming::end_step(State& x, double dt) const {
   double& xl = x[5];
   if (xl == 0) return;
   const double pf = x[2];
-  const auto [low, high] = range(x);
+  const auto [low, high] = PowerRange{pmin, pmax}.with(battery, {x[6], x[7]}, s_mva);
   const double step = ki_lim * mp * dt;  // the next one would carry it beyond 0
   if (low <= pf && pf <= high && -step * (high - pf) <= xl && xl <= step * (pf - low)) xl = 0;
 }
 
 std::array<double, 6> GridForming::outputs(const State& x, const Terminal& at, double) const {
   const auto [P, Q, I] = delivered(at, scale.sr);
-  return {P, Q, I, frequency(x, range(x)), x[6], at.limited ? 1.0 : 0.0};
+  return {P, Q, I, frequency(x), x[6], at.limited ? 1.0 : 0.0};
 }
 
 }  // namespace der::rms

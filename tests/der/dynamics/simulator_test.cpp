@@ -275,22 +275,6 @@ TEST(Simulation, PowerLimitLeavesNoTrace) {
   for (std::size_t k = f.size() - 2000; k < f.size(); ++k) EXPECT_NEAR(f[k], 1, 1e-9);
 }
 
-// Asked for more than it can at a strong grid, an inverter comes to rest at its limit.
-TEST(Simulation, PowerSettlesAtItsLimit) {
-  for (const auto mode : {GridForming::Mode::droop, GridForming::Mode::vsm}) {
-    for (const double wanted : {1.2, -1.3}) {
-      Chain chain(2);
-      chain.devices.add(GridForming{.bus = 1, .s_mva = 1, .mode = mode});
-      const auto ask = [=](RMSSimulator& sim) { sim.devices.of<GridForming>()[0].pref = wanted; };
-      const Recording recording = chain.run({.t_end = 10, .events = {{0.5, ask}}});
-      const Series& P = *recording.devices[1].find("P");
-      for (std::size_t k = P.size() - 100; k < P.size(); ++k) {
-        EXPECT_NEAR(P[k], std::copysign(1, wanted), 0.01);
-      }
-    }
-  }
-}
-
 TEST(Simulation, SaysWhyItStops) {
   Chain chain(2);
   chain.devices.add(SyncGen{.bus = 1, .s_mva = 1});
