@@ -105,8 +105,15 @@ class Resolver {
     return {end_of(line.sections.front(), -1), end_of(line.sections.back(), 1)};
   }
 
+  bool are_in_series(const Line& a, const Line& b) const {
+    const CoupledSection* first = place(a.sections.front());
+    const CoupledSection* second = place(b.sections.front());
+    return first && second && first->branch == second->branch;
+  }
+
   bool run_against_each_other(const Line& a, const Line& b, const std::string& sense) {
     if (sense == "same" || sense == "opposite") return sense == "opposite";
+    if (are_in_series(a, b)) return false;  // they have one end in common at most
     const auto [start_a, end_a] = terminals(a);
     const auto [start_b, end_b] = terminals(b);
     return start_a && start_a == end_b && end_a == start_b && start_a != end_a;

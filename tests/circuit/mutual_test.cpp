@@ -93,6 +93,30 @@ TEST_F(ParallelLines, SenseDecidesTheSign) {
   EXPECT_LT(std::abs(sum + 0.5), 1e-12);
 }
 
+// Two lines of 1 ohm that lead to one point, with 0.5 ohm between them: the current runs there in
+// one and back in the other, whether something else stands at that point or not.
+TEST(Mutual, LinesInSeries) {
+  for (const bool alone : {true, false}) {
+    Network network;
+    std::vector<std::string> warnings;
+    Dipole& source = kinds::ACvoltageSource(network, 100, 50);
+    Dipole& there = kinds::Resistor(network, 1);
+    Dipole& back = kinds::Resistor(network, 1);
+    there.extra["lineId"] = "A";
+    there.extra["mutual0"] = "B;0.5;0";
+    back.extra["lineId"] = "B";
+    Dipole& load = kinds::Resistor(network, 1);
+    join({&source.portIn, &load.portOut, &kinds::Resistor(network, INF).portIn});
+    join({&source.portOut, &there.portIn, &kinds::Resistor(network, INF).portIn});
+    join({&there.portOut, &back.portOut});
+    if (!alone) there.portOut.connect(kinds::Resistor(network, INF).portIn);
+    join({&back.portIn, &load.portIn, &kinds::Resistor(network, INF).portIn});
+    mutual::enable(network, warnings);
+    ASSERT_TRUE(network.potentials());
+    EXPECT_NEAR(load.I.real(), 50, 1e-9) << alone;
+  }
+}
+
 TEST_F(ParallelLines, WarnsOfWhatCannotBeCoupled) {
   half1.extra["mutual0"] = "L9;0.5;0|7;0,05;0,3";
   half2.extra["mutual0"] = "7;0.5;0|L9;1;1";
