@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/units.h"
 #include "bridge/drawing/units.h"
@@ -36,6 +37,18 @@ void find_tap_changer(const Topology& topology, DrawnControls& controls) {
   }
 }
 
+// In percent, as the feeder has the transformer. Only this part changes with the taps.
+Complex impedance_ahead(const Topology& topology, const DrawnControls& controls) {
+  const std::size_t transformer = controls.oltc->transformer;
+  const der::Transformer& drawn = controls.drawn.feeder.transformers[transformer];
+  double& tap = controls.changer->d->tap;
+  const double present = std::exchange(tap, 2 * tap);
+  const der::Transformer moved = to_feeder(topology).feeder.transformers[transformer];
+  tap = present;
+  const double raised = drawn.kv1 / moved.kv1;
+  return Complex(moved.r_pct - drawn.r_pct, moved.x_pct - drawn.x_pct) / (raised * raised - 1);
+}
+
 CapBank bank_of(const Dipole& dipole, const Topology& topology) {
   constexpr std::string_view reactors[] = {"reactor", "inductance", "inductor", "l"};
   const bool is_reactor =
@@ -66,5 +79,6 @@ DrawnControls find_controls(const Topology& topology, const Steps& steps) {
     controls.bank_dipoles.push_back(dipole);
   }
   find_tap_changer(topology, controls);
+  if (controls.oltc) controls.oltc->ahead_pct = impedance_ahead(topology, controls);
   return controls;
 }

@@ -29,6 +29,9 @@ struct RegulatedTransformer {
   int pos0 = 0;             ///< as drawn
   double pct = 1.25;
   bool faces_load = false;  ///< the winding with the taps is the secondary
+  /// What of its `r_pct` and `x_pct` lies ahead of the taps. Behind them it counts with the square
+  /// of their ratio.
+  Complex ahead_pct = 0;
 
   /// Its position when the study has moved it up by that many taps, which raises the voltage
   /// behind it.

@@ -80,8 +80,12 @@ void Evaluator::set_tap(int tap) {
   const RegulatedTransformer& oltc = *params_.oltc;
   const auto ratio = [&](int position) { return 1 + position * oltc.pct / 100; };
   const double change = ratio(oltc.position(tap)) / ratio(oltc.pos0);
-  const double kv1 = feeder_.transformers[oltc.transformer].kv1;
-  sweep_.set_kv1(oltc.transformer, oltc.faces_load ? kv1 / change : kv1 * change);
+  const double raised = oltc.faces_load ? change : 1 / change;  // voltage behind the taps
+  Transformer moved = feeder_.transformers[oltc.transformer];
+  moved.kv1 /= raised;
+  moved.r_pct += (raised * raised - 1) * oltc.ahead_pct.real();
+  moved.x_pct += (raised * raised - 1) * oltc.ahead_pct.imag();
+  sweep_.replace_transformer(moved);
 }
 
 double Evaluator::objective(const LoadFlowResult& result) const {

@@ -101,30 +101,31 @@ void Sweep::place_feeding_branch(std::size_t k) {
   upstream_[k] = place_[*tree_.parent[bus]];
   const FeederTree::Branch& branch = tree_.branches[*tree_.parent_branch[bus]];
   if (const auto* line = std::get_if<const Line*>(&branch)) {
-    z_[k] = (*line)->z;
+    set_branch(k, (*line)->z, 1);
   } else {
-    const Transformer& transformer = *std::get<const Transformer*>(branch);
-    require_ratings(transformer);
-    z_[k] = PhaseMatrix::diagonal(transformer.zt());
-    step_down_[k] = 1 / transformer.ratio();
-  }
-  keep_phases(z_[k], tree_.phases[bus]);
-  for (int phase = 0; phase < 3; ++phase) {
-    reach_[k][phase] = tree_.phases[bus][phase] ? step_down_[k] : 0;
+    set_transformer(k, *std::get<const Transformer*>(branch));
   }
 }
 
-void Sweep::set_kv1(std::size_t transformer, double kv1) {
-  const Transformer& data = feeder_.transformers[transformer];
-  if (!(kv1 > 0)) {
+void Sweep::set_transformer(std::size_t k, const Transformer& data) {
+  require_ratings(data);
+  set_branch(k, PhaseMatrix::diagonal(data.zt()), 1 / data.ratio());
+}
+
+void Sweep::set_branch(std::size_t k, const PhaseMatrix& z, double step_down) {
+  const PhaseMask& phases = tree_.phases[tree_.order[k]];
+  z_[k] = z;
+  keep_phases(z_[k], phases);
+  step_down_[k] = step_down;
+  for (int phase = 0; phase < 3; ++phase) reach_[k][phase] = phases[phase] ? step_down : 0;
+}
+
+void Sweep::replace_transformer(const Transformer& data) {
+  if (!(data.kv1 > 0)) {
     throw value_error("transformateur " + data.frm + "-" + data.to + " : kv1 doit être positif");
   }
-  // FeederTree has found that the transformer feeds the bus at its secondary.
-  const int place = place_[*feeder_.buses.place(data.to)];
-  step_down_[place] = data.kv2 / kv1;
-  for (double& reach : reach_[place]) {
-    if (reach != 0) reach = step_down_[place];
-  }
+  // The tree has found that a transformer feeds the bus at its secondary.
+  set_transformer(place_[*feeder_.buses.place(data.to)], data);
 }
 
 // Half of each line's admittance stands at each of its ends.

@@ -42,8 +42,8 @@ class Sweep {
 
   /// Voltage of the source, pu.
   void set_source(double v_pu);
-  /// Rated primary voltage of a transformer, kV, which sets its ratio.
-  void set_kv1(std::size_t transformer, double kv1);
+  /// Puts another transformer in the place of the one between the same buses.
+  void replace_transformer(const Transformer& data);
   /// Draws that many times a load's power, besides the load factor.
   void scale_load(std::size_t load, double factor) { loads_[load_places_[load]].factor = factor; }
   /// What a load draws at nominal voltage, kVA, shared equally among the phases that it names.
@@ -69,6 +69,8 @@ class Sweep {
 
   void place_buses();
   void place_feeding_branch(std::size_t k);
+  void set_transformer(std::size_t k, const Transformer& data);
+  void set_branch(std::size_t k, const PhaseMatrix& z, double step_down);
   void place_shunts();
   PhaseMatrix half_shunt(std::size_t k) const;
   void place_loads();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "bridge/drawn.h"
+#include "bridge/studies/feeder_studies.h"
 #include "bridge/studies/ivvc_controls.h"
 
 namespace {
@@ -117,6 +118,29 @@ TEST(VoltVarStudy, SavesEnergyAlsoWhereTheFeederExports) {
   EXPECT_NEAR(kpi("S2 réduction de l'énergie appelée (%)"), 100 * (before - after) / -before, 1e-4);
   EXPECT_EQ(drawn.dipole(5).out_tags.at("Qt"), Value(Series{1}));
   EXPECT_EQ(drawn.dipole(3).out_tags.at("Pt"), Value(Series{3}));
+}
+
+// With 10 % reactance, which lies ahead of the taps where these face the load.
+TEST(VoltVarStudy, ShowsTheFeederAsItIsWithTheChosenTap) {
+  const auto draw = [&](bool turned, int position) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "19"), "1", "N");
+    drawing.add("Impedance",
+                element("R_X", "[0.1, 2]") + element("tapMode", "voltage") +
+                    element("tapStepPct", "1.5") + element("tapPos", std::to_string(position)),
+                turned ? "2" : "1", turned ? "1" : "2");
+    drawing.add("PQbus", element("Pload", "20") + element("Qload", "9"), "2", "N");
+    return drawing;
+  };
+  for (const bool turned : {false, true}) {
+    Drawn study(draw(turned, 0));
+    solve_ivvc(study.network, study.request);
+    const int position = static_cast<int>(study.dipole(2).out_tags.at("tap-pos").number().value());
+    EXPECT_GE(std::abs(position), 5);
+    Drawn moved(draw(turned, position));
+    solve_distribution_lf(moved.network, moved.request);
+    EXPECT_NEAR(study.dipole(3).V, moved.dipole(3).busValues().V, 1e-4) << turned;
+  }
 }
 
 }  // namespace

@@ -248,12 +248,13 @@ TEST(Sweep, ChangesWithoutBeingMadeAnew) {
   loadflow3ph::Sweep sweep(feeder);
   sweep.solve();
   sweep.set_source(0.97);
-  sweep.set_kv1(0, 19);
+  feeder.transformers[0].kv1 = 19;
+  feeder.transformers[0].x_pct = 7;
+  sweep.replace_transformer(feeder.transformers[0]);
   sweep.scale_load(0, 2);
   sweep.set_load(2, {300, 60});
   const LoadFlowResult changed = sweep.solve({.load_scale = 0.5});
   feeder.v_source_pu = 0.97;
-  feeder.transformers[0].kv1 = 19;
   feeder.loads[0].s["b"] *= 2;
   feeder.loads[0].s["c"] *= 2;
   feeder.loads[2] = Load::balanced("MV", 300, 60);
