@@ -68,20 +68,25 @@ class Resolver {
     return found;
   }
 
-  static std::vector<CoupledSection> place_of_each_dipole(const Network& network) {
-    std::vector<CoupledSection> places;
+  struct Place : CoupledSection {
+    int position;  ///< in the chain of the branch
+  };
+
+  static std::vector<Place> place_of_each_dipole(const Network& network) {
+    std::vector<Place> places;
     for (const Branch& branch : network.branches) {
+      int position = 0;
       for (const Branch::Link& link : branch.chain) {
         const auto number = static_cast<std::size_t>(link.dipole->number);
         if (places.size() <= number) places.resize(number + 1);
-        places[number] = {link, branch.branchNumber};
+        places[number] = {{link, branch.branchNumber}, position++};
       }
     }
     return places;
   }
 
   // Null for a section outside every branch.
-  const CoupledSection* place(const LineSection& section) const {
+  const Place* place(const LineSection& section) const {
     const auto number = static_cast<std::size_t>(section.dipole->number);
     return number < places_.size() && places_[number].link.dipole ? &places_[number] : nullptr;
   }
@@ -90,32 +95,26 @@ class Resolver {
     return network_.branches[section.branch];
   }
 
-  // The points where a line starts and ends; absent where a free end or a section outside every
-  // branch hides them. Elements in series with the line count as its own.
-  std::pair<std::optional<int>, std::optional<int>> terminals(const Line& line) {
-    const auto end_of = [this](const LineSection& section, int direction) -> std::optional<int> {
-      const CoupledSection* found = place(section);
-      if (!found) return std::nullopt;
-      const Branch& branch = branch_of(*found);
-      const bool at_end = found->link.sense * section.direction == direction;
-      const std::optional<int> node = at_end ? branch.nodeOut : branch.nodeIn;
-      if (!node) return std::nullopt;
-      return points_.of(::place(*network_.nodes[*node]));
-    };
-    return {end_of(line.sections.front(), -1), end_of(line.sections.back(), 1)};
-  }
-
-  bool are_in_series(const Line& a, const Line& b) const {
-    const CoupledSection* first = place(a.sections.front());
-    const CoupledSection* second = place(b.sections.front());
-    return first && second && first->branch == second->branch;
+  // The point where a line ends in this direction from its outermost section; absent for a section
+  // outside every branch. Elements in series with the line count as its own, but no other line.
+  std::optional<int> end_of(const LineSection& section, int direction) {
+    const Place* found = place(section);
+    if (!found) return std::nullopt;
+    const std::span chain = branch_of(*found).chain;
+    const int step = found->link.sense * section.direction * direction;
+    const int end = step > 0 ? static_cast<int>(chain.size()) : -1;
+    int last = found->position;
+    while (last + step != end && equipment::text(*chain[last + step].dipole, "lineId").empty()) {
+      last += step;
+    }
+    const auto& [dipole, sense] = chain[last];
+    return points_.of(::place(sense * step > 0 ? dipole->portOut : dipole->portIn));
   }
 
   bool run_against_each_other(const Line& a, const Line& b, const std::string& sense) {
     if (sense == "same" || sense == "opposite") return sense == "opposite";
-    if (are_in_series(a, b)) return false;  // they have one end in common at most
-    const auto [start_a, end_a] = terminals(a);
-    const auto [start_b, end_b] = terminals(b);
+    const auto start_a = end_of(a.sections.front(), -1), end_a = end_of(a.sections.back(), 1);
+    const auto start_b = end_of(b.sections.front(), -1), end_b = end_of(b.sections.back(), 1);
     return start_a && start_a == end_b && end_a == start_b && start_a != end_a;
   }
 
@@ -158,7 +157,7 @@ class Resolver {
   std::vector<std::string>& warnings_;
   Groups points_;
   const OrderedMap<std::string, Line> lines_;
-  const std::vector<CoupledSection> places_;  ///< by number of the dipole
+  const std::vector<Place> places_;  ///< by number of the dipole
   std::vector<MutualPair> pairs_;
 };
 
