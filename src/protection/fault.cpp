@@ -4,6 +4,7 @@
 
 #include "circuit/contacts.h"
 #include "circuit/equipment.h"
+#include "circuit/parts.h"
 
 namespace protection {
 
@@ -12,7 +13,8 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
     : result(computed),
       network_(network),
       values_(values),
-      faulted_(network.findPort(computed.fault_port)) {
+      faulted_(network.findPort(computed.fault_port)),
+      is_at_fault_(terminals_at_fault()) {
   ::Groups points = contact_points(network);
   lines_ = find_lines(network, points);
   for (const Dipole* dipole : network.networkComponents) {
@@ -28,9 +30,20 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
   }
 }
 
-bool Fault::is_at(const Port& terminal) const {
-  return faulted_ && faulted_->isConnectedToPort(terminal);
+std::vector<char> Fault::terminals_at_fault() const {
+  const std::size_t terminals = 2 * network_.networkComponents.size();
+  std::vector<char> found(terminals, false);
+  if (!faulted_) return found;
+  ::Groups points = parts(network_, [](const Dipole& dipole) {
+    return dipole.type() == "Amperemeter" && dipole.portIn.numNode != 0 &&
+           dipole.portOut.numNode != 0;
+  });
+  const int faulted = points.of(place(*faulted_));
+  for (std::size_t k = 0; k < terminals; ++k) found[k] = points.of(static_cast<int>(k)) == faulted;
+  return found;
 }
+
+bool Fault::is_at(const Port& terminal) const { return is_at_fault_[place(terminal)]; }
 
 const Line* Fault::line(std::string_view name) const {
   return lines_.find(equipment::name_key(name));

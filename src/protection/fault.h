@@ -22,7 +22,7 @@ class Fault {
 
   const FaultValues& values(const Dipole& dipole) const { return values_[dipole.number]; }
 
-  /// Whether the fault is on the junction of the terminal.
+  /// Whether the fault is on the junction of the terminal, or just a meter lies between them.
   bool is_at(const Port& terminal) const;
 
   /// Whether a current at a terminal is a part of the one that the fault carries, and not what
@@ -40,10 +40,12 @@ class Fault {
  private:
   using Groups = std::unordered_map<std::string, Dipoles>;
   static const Dipoles& group(const Groups& groups, std::string_view name);
+  std::vector<char> terminals_at_fault() const;
 
   const Network& network_;
   const ElementValues& values_;
-  const Port* faulted_;  ///< a terminal on the faulted junction
+  const Port* faulted_;            ///< a terminal on the faulted junction
+  std::vector<char> is_at_fault_;  ///< by place of the terminal
   OrderedMap<std::string, Line> lines_;
   Groups transformers_, named_;
 };
