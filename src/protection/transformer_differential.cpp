@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/texts.h"
+#include "circuit/branch.h"
 #include "circuit/equipment.h"
 #include "circuit/levels.h"
 #include "protection/functions.h"
@@ -23,14 +24,29 @@ bool is_internal(const Dipole& settings, const Fault::Dipoles& transformer, cons
          (side == "out" && fault.is_at(transformer.back()->portOut));
 }
 
-// By what the current behind the ideal transformer of an element is multiplied on the relay's side.
-double to_relay_side(const Dipole& settings, const Dipole& element, double ratio) {
-  if (level_ratio(element) == 1) return 1;
+// Whether the relay stands on the level before the ideal transformer of an element.
+bool is_before(const Dipole& settings, const Dipole& element) {
+  if (level_ratio(element) == 1) return false;
   const Network& network = element.network;
   const auto distance = [&](const Port& end) {
     return std::abs(std::log(network.Un(settings.portIn) / network.Un(end)));
   };
-  return distance(element.portIn) < distance(element.portOut) ? 1 / ratio : 1;
+  return distance(element.portIn) < distance(element.portOut);
+}
+
+// Largest phase current of an element on the relay's side. The windings keep the zero sequence from
+// one of the two sides.
+double relay_current(const Dipole& settings, const Dipole& element, const FaultValues& values) {
+  Complex to_relay = 1;  // the negative sequence is turned the other way
+  if (is_before(settings, element)) {
+    to_relay = std::polar(1 / values.ratio, std::arg(dipole_ratio(element)));
+  }
+  double I = 0;
+  for (const Complex phase :
+       phases({0, to_relay * values.Iseq[1], std::conj(to_relay) * values.Iseq[2]})) {
+    I = std::max(I, std::abs(phase));
+  }
+  return I;
 }
 
 // Share by which the ratio setting misses the transformer's ratio. A relay that leaves the levels
@@ -66,12 +82,7 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
   }
   const Dipole& element = ratio_element(transformer);
   const FaultValues& values = fault.values(element);
-  // The windings keep the zero-sequence current from one of the two sides.
-  double I = 0;
-  for (const Complex phase : phases({0, values.Iseq[1], values.Iseq[2]})) {
-    I = std::max(I, std::abs(phase));
-  }
-  I *= to_relay_side(settings, element, values.ratio);
+  const double I = relay_current(settings, element, values);
   device.internal = is_internal(settings, transformer, fault);
   if (device.internal) {
     device.Idiff = I;
