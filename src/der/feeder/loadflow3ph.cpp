@@ -50,7 +50,7 @@ bool all_finite(const PhaseVector& v) {
 }  // namespace
 
 bool slow_down(Options& options) {
-  if (options.relax <= 0.05) return false;
+  if (options.relax <= 0.02) return false;
   options.relax /= 3;
   // An inverter that goes this share of its way at a time has 1e-7 of it left after so many steps.
   options.max_iter = std::max(options.max_iter, static_cast<int>(16 / options.relax));

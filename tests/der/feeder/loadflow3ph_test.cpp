@@ -325,17 +325,19 @@ TEST(LoadFlow, RefusesWhatDoesNotFit) {
 TEST(LoadFlow, InvertersSettleAtWhatTheirLawsAskFor) {
   const struct {
     const char* mode;
-    double kw, r, x;
+    double kw, kva, r, x;
   } cases[] = {
-      {"volt_watt", 300, 0.1, 0},
-      {"volt_watt", 700, 0.1, 0},
-      {"volt_var", 900, 0.1, 0.1},
-      {"vv_vw", 900, 0.1, 0.1},  // so slow that it takes more steps than the first attempt has
+      {"volt_watt", 300, 330, 0.1, 0},
+      {"volt_watt", 700, 770, 0.1, 0},
+      {"volt_var", 900, 990, 0.1, 0.1},
+      {"vv_vw", 900, 990, 0.1, 0.1},  // so slow that it takes more steps than the first attempt has
+      // Just below the rating much reactive power comes free at once.
+      {"vv_vw", 720, 720, 0.05, 0.1},
   };
-  for (const auto& [mode, kw, r, x] : cases) {
+  for (const auto& [mode, kw, kva, r, x] : cases) {
     Feeder feeder = two_buses();
     feeder.lines[0] = Line::balanced({.frm = "S", .to = "B", .r = r, .x = x});
-    feeder.add_der({.bus = "B", .s_kva = 1.1 * kw, .p_kw = kw, .control = {.mode = mode}});
+    feeder.add_der({.bus = "B", .s_kva = kva, .p_kw = kw, .control = {.mode = mode}});
     const LoadFlowResult result = solve(feeder);
     EXPECT_TRUE(result.converged) << mode << " " << kw;
     EXPECT_COMPLEX(result.S_der[0], der_setpoint(feeder.ders[0], result.bus("B")[0]), 1e-2);
@@ -353,7 +355,7 @@ TEST(LoadFlow, RetriesASwingingInverterMoreSlowly) {
   EXPECT_TRUE(result.converged);
   EXPECT_EQ(result.iterations, solve(feeder, {.relax = 0.2}).iterations);
   EXPECT_NE(result.iterations, solve(feeder, {.relax = 0.1}).iterations);
-  EXPECT_FALSE(solve(feeder, {.max_iter = 1, .relax = 0.05}).converged);
+  EXPECT_FALSE(solve(feeder, {.max_iter = 1, .relax = 0.02}).converged);
   EXPECT_COMPLEX(result.S_der[0], der_setpoint(feeder.ders[0], result.bus("B")[0]), 1e-4);
 }
 
