@@ -24,22 +24,22 @@ bool is_internal(const Dipole& settings, const Fault::Dipoles& transformer, cons
          (side == "out" && fault.is_at(transformer.back()->portOut));
 }
 
-// Whether the relay stands on the level before the ideal transformer of an element.
-bool is_before(const Dipole& settings, const Dipole& element) {
-  if (level_ratio(element) == 1) return false;
-  const Network& network = element.network;
-  const auto distance = [&](const Port& end) {
-    return std::abs(std::log(network.Un(settings.portIn) / network.Un(end)));
-  };
-  return distance(element.portIn) < distance(element.portOut);
+// Whether the relay stands on the side before the ideal transformer of an element, where the
+// voltage without load has another magnitude or angle.
+bool is_before(const Dipole& settings, const Dipole& element, const ShortCircuitResult& fault) {
+  const Complex V = fault.voltage_at_rest(settings.portIn);
+  const auto distance = [&](const Port& end) { return std::abs(V - fault.voltage_at_rest(end)); };
+  return distance(element.portIn) < distance(element.portOut) - 1e-6 * std::abs(V);
 }
 
 // Largest phase current of an element on the relay's side. The windings keep the zero sequence from
 // one of the two sides.
-double relay_current(const Dipole& settings, const Dipole& element, const FaultValues& values) {
+double relay_current(const Dipole& settings, const Dipole& element, const Fault& fault) {
+  const FaultValues& values = fault.values(element);
   Complex to_relay = 1;  // the negative sequence is turned the other way
-  if (is_before(settings, element)) {
-    to_relay = std::polar(1 / values.ratio, std::arg(dipole_ratio(element)));
+  if (is_before(settings, element, fault.result)) {
+    const double ratio = level_ratio(element) == 1 ? 1 : values.ratio;
+    to_relay = std::polar(1 / ratio, std::arg(dipole_ratio(element)));
   }
   double I = 0;
   for (const Complex phase :
@@ -81,8 +81,7 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
     return;
   }
   const Dipole& element = ratio_element(transformer);
-  const FaultValues& values = fault.values(element);
-  const double I = relay_current(settings, element, values);
+  const double I = relay_current(settings, element, fault);
   device.internal = is_internal(settings, transformer, fault);
   if (device.internal) {
     device.Idiff = I;
@@ -90,7 +89,8 @@ void transformer_differential(Device& device, const FaultValues&, const Fault& f
   } else {
     // A fault outside shows only the error of the ratio setting and of the current transformer.
     const double measured = device.seen(I);
-    const double compensated = I * (1 - ratio_error(settings, element, values.ratio));
+    const double compensated =
+        I * (1 - ratio_error(settings, element, fault.values(element).ratio));
     device.Idiff = std::abs(measured - compensated);
     device.Ibias = (measured + compensated) / 2;
   }
