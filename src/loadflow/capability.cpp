@@ -91,11 +91,10 @@ void report(const Capability& generator) {
     const std::string reached = texts::format(
         "%s : réactif en butée %s (%s Mvar) : tension ",
         {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen)});
-    const double missing = std::abs(v - vset);
-    if (missing < 1e-6) {
+    if (std::abs(v - vset) < 1e-6) {
       warnings.push_back(reached + fixed3(v) + " pu tenue par d'autres");
     } else {
-      const int digits = missing < 1e-3 ? 6 : 3;
+      const int digits = fixed3(v) == fixed3(vset) ? 6 : 3;
       warnings.push_back(reached +
                          texts::format("%s pu au lieu de %s pu",
                                        {numbers::fixed(v, digits), numbers::fixed(vset, digits)}));

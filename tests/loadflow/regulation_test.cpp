@@ -56,6 +56,18 @@ TEST(Regulation, TheSameAgain) {
   }
 }
 
+// A generator at its limit misses no voltage that its neighbour holds.
+TEST(Regulation, SaysWhoHoldsTheVoltage) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  grid.line(1, 2, {0, 0.1});
+  grid.on(2, kinds::PVbus(grid, {.V = 10.2}, "G1")).extra = {{"qlimMode", "fixed"}, {"Qmax", 1}};
+  grid.on(2, kinds::PVbus(grid, {.V = 10.2}, "G2"));
+  grid.regulate();
+  EXPECT_EQ(grid.warnings, std::vector<std::string>{"G1 : réactif en butée haute (1.000 Mvar) : "
+                                                    "tension 1.020 pu tenue par d'autres"});
+}
+
 /// A busbar of 10 kV with a load, and of two sections that a closed switch joins. A transformer
 /// from 30 kV feeds each; behind a third one stands equipment of every kind at 400 V.
 struct Substation : Grid {
