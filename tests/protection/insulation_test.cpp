@@ -142,7 +142,8 @@ TEST(SurgeCounter, LeavesTheArresterWhereItStands) {
   }
   drawing.add("Amperemeter", "", "N", "C");
   ComputedFault fault(drawing, "1ph", drawing.port_on("A"));
-  for (const auto& arrester : insulation::evaluate(fault.network, fault.result)->arresters) {
+  const auto insulation = insulation::evaluate(fault.network, fault.result);
+  for (const auto& arrester : insulation->arresters) {
     EXPECT_NEAR(arrester.k.value(), 1.2490, 1e-4) << arrester.name;  // |a² - 0.4|
   }
 }
