@@ -63,10 +63,13 @@ std::string coupled_lines(int elements) {
 
 void fault(benchmark::State& state, std::string (*draw)(int)) {
   const std::string text = draw(static_cast<int>(state.range(0)));
+  Network network;
+  const Request drawn(text);
+  network.networkNeutralPortId = extractNetworkNeutralPortId(drawn);
+  create_network(network, drawn);
   std::size_t elements = 0;
   for (auto _ : state) {
     const Request request(text);
-    Network network;
     std::vector<std::string> warnings;
     const ShortCircuitSolution solution = solve_short_circuit(request, network, warnings);
     elements = solution.elements.size();
