@@ -75,6 +75,19 @@ std::optional<double> Capability::efd(const BusValues& values) const {
   return std::isfinite(emf) ? std::optional(emf) : std::nullopt;
 }
 
+namespace {
+
+// What became of the voltage that a generator at its limit is to hold, with as many digits as tell
+// the two apart.
+std::string missed_voltage(double v, double vset) {
+  if (std::abs(v - vset) < 1e-6) return fixed3(v) + " pu tenue par d'autres";
+  const int digits = fixed3(v) == fixed3(vset) ? 6 : 3;
+  return texts::format("%s pu au lieu de %s pu",
+                       {numbers::fixed(v, digits), numbers::fixed(vset, digits)});
+}
+
+}  // namespace
+
 void report(const Capability& generator) {
   const Dipole& d = generator.d;
   const BusValues& solved = d.busValues();
@@ -87,18 +100,10 @@ void report(const Capability& generator) {
   const double apparent_power = std::hypot(solved.Pgen, solved.Qgen);
   constexpr double tolerance = 1e-6;  // MW and Mvar
   if (generator.limit != 0) {
-    const double vset = d.V > 0 ? d.V / d.Un() : 1;
-    const std::string reached = texts::format(
-        "%s : réactif en butée %s (%s Mvar) : tension ",
-        {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen)});
-    if (std::abs(v - vset) < 1e-6) {
-      warnings.push_back(reached + fixed3(v) + " pu tenue par d'autres");
-    } else {
-      const int digits = fixed3(v) == fixed3(vset) ? 6 : 3;
-      warnings.push_back(reached +
-                         texts::format("%s pu au lieu de %s pu",
-                                       {numbers::fixed(v, digits), numbers::fixed(vset, digits)}));
-    }
+    warnings.push_back(
+        texts::format("%s : réactif en butée %s (%s Mvar) : tension %s",
+                      {generator.name, generator.limit > 0 ? "haute" : "basse", fixed3(solved.Qgen),
+                       missed_voltage(v, d.V > 0 ? d.V / d.Un() : 1)}));
   } else if (d.kind() == Kind::SlackBus &&
              !(range.Qmin - tolerance <= solved.Qgen && solved.Qgen <= range.Qmax + tolerance)) {
     warnings.push_back(texts::format(

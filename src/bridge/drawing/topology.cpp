@@ -206,14 +206,14 @@ FeederTransformer Topology::feeder_transformer(const SeriesElement& element) con
 
 double Topology::ampacity(const SeriesElement& element) const {
   const int downstream = this->downstream(element);
-  const Complex Z = series_impedance(element, downstream);
+  const bool is_alone = element.branches.size() == 1;
+  const Complex Z = is_alone ? 0 : series_impedance(element, downstream);
   double least = INF;
   for (const Branch* branch : element.branches) {
     const Equivalent equivalent = branch->equivalent();
     const bool towards_end = parent[*branch->nodeOut] == branch->nodeIn;
     // Amperes in the branch, and then in each dipole, for one ampere downstream.
-    const double share =
-        element.branches.size() == 1 ? 1 : std::abs(Z * admittance(*branch, downstream));
+    const double share = is_alone ? 1 : std::abs(Z * admittance(*branch, downstream));
     double amperes = towards_end ? share / std::abs(equivalent.ratio) : share;
     for (const Branch::Link& link : branch->chain) {
       const double own = std::abs(dipole_ratio(*link.dipole));

@@ -40,13 +40,15 @@ void find_tap_changer(const Topology& topology, DrawnControls& controls) {
 // In percent, as the feeder has the transformer. Only this part changes with the taps.
 Complex impedance_ahead(const Topology& topology, const DrawnControls& controls) {
   const std::size_t transformer = controls.oltc->transformer;
-  const der::Transformer& drawn = controls.drawn.feeder.transformers[transformer];
+  const SeriesElement& element = *controls.drawn.transformers[transformer];
+  const FeederTransformer drawn = topology.feeder_transformer(element);
   double& tap = controls.changer->d->tap;
   const double present = std::exchange(tap, 2 * tap);
-  const der::Transformer moved = to_feeder(topology).feeder.transformers[transformer];
+  const FeederTransformer moved = topology.feeder_transformer(element);
   tap = present;
   const double raised = drawn.kv1 / moved.kv1;
-  return Complex(moved.r_pct - drawn.r_pct, moved.x_pct - drawn.x_pct) / (raised * raised - 1);
+  const der::Transformer& whole = controls.drawn.feeder.transformers[transformer];
+  return Complex(whole.r_pct, whole.x_pct) * (moved.z / drawn.z - 1.0) / (raised * raised - 1);
 }
 
 CapBank bank_of(const Dipole& dipole, const Topology& topology) {
