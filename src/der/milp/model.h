@@ -94,6 +94,11 @@ struct Coefficient {
   double value;
 };
 
+/// The rows and columns that hold the point of a linear solve: one number of the solver for each.
+struct Basis {
+  std::vector<int> columns, rows;
+};
+
 struct SolveOptions {
   double time_limit = 120;  ///< s; less where the calculation has to be done sooner
   double patience = 0;      ///< s, the limit of a search as long as it has no plan, when it is more
@@ -102,6 +107,9 @@ struct SolveOptions {
   bool verbose = false;
   const Series* cost = nullptr;   ///< of each column, in place of the model's
   const Series* start = nullptr;  ///< a point to begin with, as in `Solution::x`
+  /// Where the first linear solve begins: the end of another one, whose programme had the same
+  /// columns and, in the same order, all or the first of the rows. Their numbers may have changed.
+  const Basis* basis = nullptr;
   /// A point whose integers, rounded, stay as they are while everything else moves.
   const Series* held = nullptr;
 };
@@ -117,6 +125,7 @@ struct Solution {
   int n_cons = 0;
   int n_int = 0;
   Series x;                            ///< every column; integers may be off by rounding
+  Basis basis;                         ///< of a linear solve
   OrderedMap<std::string, int> first;  ///< first column of each block, in their order
 
   bool optimal() const { return remark_on(status).empty(); }

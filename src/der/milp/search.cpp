@@ -37,17 +37,16 @@ class Search {
 
   Solution find() {
     const double seconds = deadline().seconds();
-    const Solution relaxed = solve_with_all_rows({.relaxed = true});
+    const Solution relaxed = solve_with_all_rows({.relaxed = true, .basis = options_.basis});
     if (relaxed.n_int == 0) return relaxed;
     excess_ = 2 * (seconds - deadline().seconds());
     take_bound(relaxed);
     if (options_.start) plan(settled(*options_.start));
     if (!is_proven()) plan(hints_.fixed_costs ? gathered(relaxed.x) : settled(relaxed.x));
-    if (!is_proven() && hints_.add_near) hints_.add_near(model_, relaxed.x);
     if (!hints_.eased.empty()) improve(Integers::without_eased);
     // A plan that costs as little as the easier programme's point lacks nothing but proof.
     if (!best_ || !costs_at_most(easier_cost_)) improve(Integers::all);
-    if (!best_) throw InfeasibleError(model_.name + " : pas de solution (" + out_of_time + ")");
+    if (!best_) throw InfeasibleError(model_.name, out_of_time);
     best_->gap = gap();
     best_->status = is_proven() || is_complete_ ? "Optimal" : out_of_time;
     return std::move(*best_);
@@ -85,6 +84,7 @@ class Search {
       // With further rows a solve may take several times as long as before.
       if (!best_ && deadline().seconds() < 4 * longest_) put_aside(solution);
       if (!hints_.add_broken(model_, solution.x)) return solution;
+      options.basis = nullptr;  // the solver goes on from its own
     }
   }
 

@@ -22,9 +22,6 @@ struct Hints {
   /// Adds the rows that a point breaks, of a family too large to state in full. False when there
   /// are none. What is found when time runs out may still break some.
   std::function<bool(Model& model, const Series& x)> add_broken = {};
-
-  /// Adds those that points near to this one may break.
-  std::function<void(Model& model, const Series& x)> add_near = {};
 };
 
 /// As `Model::solve`. The model may get further rows.

@@ -30,7 +30,7 @@ std::string in_words(HighsInt status) {
     case kHighsModelStatusModelEmpty:
       return "Optimal";
     case kHighsModelStatusInfeasible:
-      return "contraintes incompatibles";
+      return contradictory;
     case kHighsModelStatusUnbounded:
       return "coût non borné";
     case kHighsModelStatusUnboundedOrInfeasible:
@@ -43,6 +43,11 @@ std::string in_words(HighsInt status) {
     default:
       return "échec du solveur";
   }
+}
+
+bool is_failure(HighsInt status) {
+  return status == kHighsModelStatusSolveError || status == kHighsModelStatusPostsolveError ||
+         status == kHighsModelStatusUnknown;
 }
 
 bool is_limit(HighsInt status) {
@@ -93,6 +98,8 @@ struct Solver::Programme {
   void set(const SolveOptions& options) const {
     require(Highs_setBoolOptionValue(highs, "output_flag", options.verbose), "output_flag");
     require(Highs_setIntOptionValue(highs, "threads", 1), "threads");
+    // Devex: as good as steepest edges, whose weights cost more than a solve after rows were added.
+    require(Highs_setIntOptionValue(highs, "simplex_dual_edge_weight_strategy", 1), "simplex");
     const bool linear = options.relaxed || options.held;
     require(Highs_setIntOptionValue(highs, "presolve_rule_off", linear ? 0 : aggregator),
             "presolve_rule_off");
@@ -145,6 +152,12 @@ struct Solver::Programme {
             "bornes refusées");
   }
 
+  void begin_at(const Basis& basis) const {
+    std::vector<HighsInt> rows(basis.rows.begin(), basis.rows.end());
+    rows.resize(model.rows(), kHighsBasisStatusBasic);
+    require(Highs_setBasis(highs, basis.columns.data(), rows.data()), "base refusée");
+  }
+
   // Prices the columns otherwise, or as the model does.
   void price(const Series* cost) {
     if (!cost && !repriced) return;
@@ -152,6 +165,11 @@ struct Solver::Programme {
     require(Highs_changeColsCostByRange(highs, 0, model.columns() - 1,
                                         (cost ? *cost : model.cost).data()),
             "coûts refusés");
+  }
+
+  HighsInt run() const {
+    Highs_run(highs);  // its failure shows in the status of the model
+    return Highs_getModelStatus(highs);
   }
 
   Solution solution(HighsInt status, const SolveOptions& options) const {
@@ -175,6 +193,10 @@ struct Solver::Programme {
     result.x.resize(model.columns());
     require(Highs_getSolution(highs, result.x.data(), nullptr, nullptr, nullptr), "solution");
     for (double& value : result.x) value += 0.0;  // -0.0 becomes 0.0
+    if (options.relaxed || options.held || result.n_int == 0) {
+      result.basis = {std::vector<int>(model.columns()), std::vector<int>(model.rows())};
+      require(Highs_getBasis(highs, result.basis.columns.data(), result.basis.rows.data()), "base");
+    }
     return result;
   }
 
@@ -198,17 +220,22 @@ Solution Solver::solve(const SolveOptions& options) {
   programme_->set(options);
   programme_->hold(options.held);
   programme_->price(options.cost);
+  if (options.basis) programme_->begin_at(*options.basis);
   if (options.start) {
     require(Highs_setSolution(highs, options.start->data(), nullptr, nullptr, nullptr),
             "point de départ refusé");
   }
   // The time limit counts all runs of one solver.
   require(Highs_zeroAllClocks(highs), "horloge");
-  Highs_run(highs);  // its failure shows in the status of the model
-  const HighsInt status = Highs_getModelStatus(highs);
+  HighsInt status = programme_->run();
+  if (is_failure(status)) {
+    // From where the last solve ended, rows that nearly agree can lead astray.
+    Highs_clearSolver(highs);
+    status = programme_->run();
+  }
   const bool solved = status == kHighsModelStatusOptimal || status == kHighsModelStatusModelEmpty;
   if (!solved && !(is_limit(status) && has_point(highs))) {
-    throw InfeasibleError(programme_->model.name + " : pas de solution (" + in_words(status) + ")");
+    throw InfeasibleError(programme_->model.name, in_words(status));
   }
   return programme_->solution(status, options);
 }

@@ -10,9 +10,15 @@ namespace der::milp {
 /// A programme without a point that satisfies it, or none found in time.
 class InfeasibleError : public Error {
  public:
-  explicit InfeasibleError(const std::string& text)
-      : Error(ErrorKind::runtime, "InfeasibleError", text) {}
+  InfeasibleError(const std::string& model, std::string why)
+      : Error(ErrorKind::runtime, "InfeasibleError", model + " : pas de solution (" + why + ")"),
+        reason(std::move(why)) {}
+
+  const std::string reason;
 };
+
+/// Why a programme has no solution when its rows contradict each other.
+inline constexpr const char* contradictory = "contraintes incompatibles";
 
 /// How long a solve may take, s: less than its limit where the calculation has to be done sooner.
 double time_for_solve(double time_limit);

@@ -58,16 +58,17 @@ void read_units(const Programme& programme, const Solution& solution, OPFResult&
   }
 }
 
-void read_network(const Programme& programme, const Solution& solution, OPFResult& result) {
+void read_network(const Programme& programme, const opf::Schedule& schedule, OPFResult& result) {
+  const Solution& solution = schedule.solution;
   result.import_kw = thousands(solution, programme.import);
   result.export_kw = thousands(solution, programme.exported);
   result.q_source = thousands(solution, programme.q_source);
   for (int step = 0; step < programme.steps.count; ++step) {
     Complex load = 0;
     double lowest_square = INF;
-    for (std::size_t bus = 0; bus < programme.V.size(); ++bus) {
+    for (std::size_t bus = 0; bus < schedule.v.size(); ++bus) {
       load += programme.load(static_cast<int>(bus), step);
-      lowest_square = std::min(lowest_square, solution.x[programme.V[bus][step]]);
+      lowest_square = std::min(lowest_square, schedule.v[bus][step]);
     }
     result.load_kw.push_back(thousands(load.real()));
     result.v_min_lin.push_back(std::sqrt(lowest_square) / programme.kv);
@@ -146,7 +147,7 @@ OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   opf::cancel_opposite(programme, schedule.solution.x);
   OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
   result.remarks = remarks_on(programme, schedule, options.tol_loss);
-  read_network(programme, schedule.solution, result);
+  read_network(programme, schedule, result);
   read_units(programme, schedule.solution, result);
   result.loss_lin_kw = std::move(schedule.loss_linear);
   result.loss_quadratic_kw = std::move(schedule.loss_quadratic);

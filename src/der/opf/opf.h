@@ -66,10 +66,6 @@ struct OPFProblem {
   /// kVA, by the name of the line or, without one, its two buses: "A-B". The result remarks on
   /// names that no line bears.
   OrderedMap<std::string, double> s_line_max;
-  // Losses are found from tangents of their parabola, in so many directions and at these shares of
-  // the largest power that may flow.
-  int n_angles = 8;
-  Series mags = {0.05, 0.12, 0.25, 0.45, 0.7, 1.0};
   double loss_penalty = 5;  ///< F/kWh lost, not part of the cost
 };
 

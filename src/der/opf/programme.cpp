@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "base/error.h"
+#include "der/opf/laterals.h"
 
 namespace der::opf {
 namespace {
@@ -30,6 +31,21 @@ int bus_named(const Feeder& feeder, const std::string& name) {
   throw key_error(name);
 }
 
+// What a feeder can draw at any step, MW, with losses. Loads count with their magnitudes: one that
+// feeds the network adds to what may flow.
+double most_import(const OPFProblem& problem) {
+  double highest = 0;
+  for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
+  double kva = 0;
+  for (const Load& load : problem.feeder.loads) {
+    kva += 1.5 * std::abs(load.total()) * (load.follows_load_factor ? highest : 1);
+  }
+  for (const OPFRenewable& source : problem.renewables) kva += source.s_kva;
+  for (const OPFGenset& set : problem.gensets) kva += set.p_rated;
+  for (const OPFStorage& battery : problem.storages) kva += battery.p_max;
+  return 1.1 * kva / 1000;
+}
+
 // One list of columns for each branch or bus.
 std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists, int steps,
                                const milp::Columns& columns) {
@@ -46,39 +62,71 @@ std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists
 Programme::Programme(const OPFProblem& the_problem)
     : problem(the_problem),
       tree(problem.feeder),
-      branches(branches_of(problem.feeder, tree)),
       steps(steps_of(problem)),
-      kv(source_kv(problem)) {
+      kv(source_kv(problem)),
+      v_min(std::pow(problem.v_min * kv, 2)),
+      v_max(std::pow(problem.v_max * kv, 2)) {
+  const std::vector<Branch> all = branches_of(problem.feeder, tree);
   add_up_loads();
+  find_laterals(all);
   add_network_columns();
   add_units();
   add_exchange();
   add_surpluses();
-  add_balances();
-  add_voltages();
   add_line_limits();
+}
+
+Model Programme::model_at(const Voltages& v, const Laterals& flows) const {
+  Model whole = model;
+  add_balances(whole, v, flows);
+  add_voltages(whole, v, flows);
+  return whole;
+}
+
+// What a column of L stands for at these voltages.
+Series Programme::currents(const Series& v) const {
+  Series currents;
+  for (const double square : v) currents.push_back(kv * kv / square);
+  return currents;
 }
 
 void Programme::add_up_loads() {
   scaled_load.resize(tree.names.size());
   fixed_load.resize(tree.names.size());
-  s_max.resize(tree.names.size());
-  double highest = 0;
-  for (const double factor : problem.load_profile) highest = std::max(highest, std::abs(factor));
-  // Loads count with their magnitudes: one that feeds the network adds to what may flow.
   for (const Load& load : problem.feeder.loads) {
-    const Complex mva = load.total() / 1000.0;
     const int bus = bus_named(problem.feeder, load.bus);
-    (load.follows_load_factor ? scaled_load : fixed_load)[bus] += mva;
-    s_max[bus] += 1.5 * std::abs(mva) * (load.follows_load_factor ? highest : 1);
+    (load.follows_load_factor ? scaled_load : fixed_load)[bus] += load.total() / 1000.0;
   }
-  const auto add = [&](const std::string& bus, double kva) {
-    s_max[bus_named(problem.feeder, bus)] += kva / 1000;
+}
+
+// What the loads of a bus feed in, MW.
+Series Programme::surplus(int bus) const {
+  Series surplus;
+  for (int step = 0; step < steps.count; ++step) {
+    surplus.push_back(std::max(0.0, -load(bus, step).real()));
+  }
+  return surplus;
+}
+
+void Programme::find_laterals(const std::vector<Branch>& all) {
+  std::vector<bool> is_steered(tree.names.size());  // or something behind it
+  const auto mark = [&](const auto& units) {
+    for (const auto& unit : units) is_steered[bus_named(problem.feeder, unit.bus)] = true;
   };
-  for (const OPFRenewable& source : problem.renewables) add(source.bus, source.s_kva);
-  for (const OPFGenset& set : problem.gensets) add(set.bus, set.p_rated);
-  for (const OPFStorage& battery : problem.storages) add(battery.bus, battery.p_max);
-  for (std::size_t k = branches.size(); k-- > 0;) s_max[branches[k].i] += s_max[branches[k].j];
+  mark(problem.renewables);
+  mark(problem.gensets);
+  mark(problem.storages);
+  for (const int bus : tree.order) {
+    if (sum(surplus(bus)) > 0) is_steered[bus] = true;
+  }
+  for (std::size_t k = all.size(); k-- > 0;) {
+    const Branch& branch = all[k];
+    if (problem.s_line_max.contains(branch.name)) is_steered[branch.j] = true;
+    if (is_steered[branch.j]) is_steered[branch.i] = true;
+  }
+  for (const Branch& branch : all) {
+    (is_steered[branch.j] ? branches : laterals).push_back(branch);
+  }
 }
 
 void Programme::add_network_columns() {
@@ -86,8 +134,10 @@ void Programme::add_network_columns() {
   P = add_block(model, "P", branches.size(), steps.count, any);
   Q = add_block(model, "Q", branches.size(), steps.count, any);
   L = add_block(model, "l", branches.size(), steps.count, {});
-  V = add_block(model, "v", tree.names.size(), steps.count,
-                {.lb = std::pow(problem.v_min * kv, 2), .ub = std::pow(problem.v_max * kv, 2)});
+  std::vector<Indices> v = add_block(model, "v", branches.size() + 1, steps.count, {});
+  V.resize(tree.names.size());
+  V[tree.order.front()] = std::move(v.back());
+  for (std::size_t k = 0; k < branches.size(); ++k) V[branches[k].j] = std::move(v[k]);
 }
 
 void Programme::add_units() {
@@ -114,8 +164,7 @@ void Programme::add_exchange() {
   q_source = model.var("q_source", n, {.lb = -INF});
   if (problem.p_export_max > 0) {
     dir = model.var("dir", n, {.binary = true});
-    const double with_losses = 1.1 * s_max[tree.order.front()];
-    model.add({{import}, {dir, -with_losses}}, {.hi = 0.0});
+    model.add({{import}, {dir, -most_import(problem)}}, {.hi = 0.0});
     model.add({{exported}, {dir, most}}, {.hi = most});
   }
 }
@@ -123,24 +172,18 @@ void Programme::add_exchange() {
 // What generators drawn as loads feed in is left where nobody takes it.
 void Programme::add_surpluses() {
   for (const int bus : tree.order) {
-    Series most;
-    for (int step = 0; step < steps.count; ++step) {
-      most.push_back(std::max(0.0, -load(bus, step).real()));
-    }
+    const Series most = surplus(bus);
     if (sum(most) == 0) continue;
     const std::string name = "unused_" + tree.names[bus];
     surpluses.push_back({bus, model.var(name, steps.count, {.ub = most})});
   }
   if (surpluses.empty()) return;
   surplus_charge = std::max(problem.loss_penalty, 1 - std::ranges::min(problem.price_import));
-  for (const SurplusColumns& surplus : surpluses) {
-    model.add_cost(surplus.unused, surplus_charge * steps.per_mw());
-  }
 }
 
 // What flows to each bus, less what is lost on the way, and what its units supply leave it through
-// its branches and loads.
-void Programme::add_balances() {
+// its branches, laterals and loads.
+void Programme::add_balances(Model& whole, const Voltages& v, const Laterals& flows) const {
   std::vector<std::vector<Term>> p(tree.names.size());
   std::vector<std::vector<Term>> q(tree.names.size());
   const int source = tree.order.front();
@@ -148,8 +191,9 @@ void Programme::add_balances() {
   q[source] = {{q_source}};
   for (std::size_t k = 0; k < branches.size(); ++k) {
     const auto& [i, j, r, x, name] = branches[k];
-    p[j].insert(p[j].end(), {{P[k]}, {L[k], -r}});
-    q[j].insert(q[j].end(), {{Q[k]}, {L[k], -x}});
+    const Series current = currents(v[i]);
+    p[j].insert(p[j].end(), {{P[k]}, {L[k], scaled(current, -r)}});
+    q[j].insert(q[j].end(), {{Q[k]}, {L[k], scaled(current, -x)}});
     p[i].emplace_back(P[k], -1.0);
     q[i].emplace_back(Q[k], -1.0);
   }
@@ -165,23 +209,34 @@ void Programme::add_balances() {
   supply(problem.storages, storages);
   for (const auto& [bus, unused] : surpluses) p[bus].emplace_back(unused, -1.0);
   for (const int bus : tree.order) {
-    Series p_load, q_load;
-    for (int step = 0; step < steps.count; ++step) {
-      p_load.push_back(load(bus, step).real());
-      q_load.push_back(load(bus, step).imag());
+    if (V[bus].empty()) continue;
+    Series p_drawn, q_drawn;
+    for (const Complex drawn : flows.drawn(bus)) {
+      p_drawn.push_back(drawn.real());
+      q_drawn.push_back(drawn.imag());
     }
-    model.add(p[bus], Bounds::equal(p_load));
-    model.add(q[bus], Bounds::equal(q_load));
+    whole.add(p[bus], Bounds::equal(p_drawn));
+    whole.add(q[bus], Bounds::equal(q_drawn));
   }
 }
 
-void Programme::add_voltages() {
+void Programme::add_voltages(Model& whole, const Voltages& v, const Laterals& flows) const {
   for (std::size_t k = 0; k < branches.size(); ++k) {
     const auto& [i, j, r, x, name] = branches[k];
-    model.add({{V[j]}, {V[i], -1.0}, {P[k], 2 * r}, {Q[k], 2 * x}, {L[k], -(r * r + x * x)}},
+    whole.add({{V[j]},
+               {V[i], -1.0},
+               {P[k], 2 * r},
+               {Q[k], 2 * x},
+               {L[k], scaled(currents(v[i]), -(r * r + x * x))}},
               Bounds::equal(0.0));
   }
-  model.add({{V[tree.order.front()]}}, Bounds::equal(std::pow(problem.v_source * kv, 2)));
+  for (const int bus : tree.order) {
+    for (std::size_t step = 0; step < V[bus].size(); ++step) {
+      whole.lb[V[bus][step]] = flows.lowest(bus)[step];
+      whole.ub[V[bus][step]] = flows.highest(bus)[step];
+    }
+  }
+  whole.add({{V[tree.order.front()]}}, Bounds::equal(std::pow(problem.v_source * kv, 2)));
 }
 
 // An octagon around the circle P² + Q² = s².

@@ -9,17 +9,28 @@
 
 namespace der::opf {
 
+/// The squared voltage between phases, kV², of each bus at each step.
+using Voltages = std::vector<Series>;
+
 /// What the loads of a bus feed in and nobody uses, MW.
 struct SurplusColumns {
   int bus;
   Indices unused;
 };
 
+class Laterals;
+
 /// The schedule of a feeder as a linear programme in MW, Mvar, kV² and ohm, after the branch flow
 /// model of Baran and Wu. What it lacks is that the squared currents follow the powers. It refers
 /// to the problem, which must outlive it.
 struct Programme {
   explicit Programme(const OPFProblem& problem);
+
+  /// The programme whose losses are those at these voltages. Columns and rows are always the same.
+  milp::Model model_at(const Voltages& v, const Laterals& flows) const;
+
+  /// How many MVA²/kV² of squared current a unit of L is at these voltages.
+  Series currents(const Series& v) const;
 
   /// What the loads of a bus draw in a step, MW and Mvar.
   Complex load(int bus, int step) const {
@@ -28,17 +39,19 @@ struct Programme {
 
   const OPFProblem& problem;
   FeederTree tree;
-  std::vector<Branch> branches;
   Steps steps;
   double kv;                                     ///< nominal voltage between phases
+  double v_min, v_max;                           ///< limits of squared voltages, kV²
   std::vector<Complex> scaled_load, fixed_load;  ///< by bus; the load profile acts on the former
-  std::vector<double> s_max;  ///< MVA that may flow to each bus and those behind it, roughly
+  // The lines, each behind the one that feeds it.
+  std::vector<Branch> branches;  ///< that lead to units or have a limit
+  std::vector<Branch> laterals;  ///< the others, see Laterals
 
-  milp::Model model{"opf"};
+  milp::Model model{"opf"};  ///< all columns, and the rows of which none depends on voltages
   // Columns by branch, or by bus, and step.
   std::vector<Indices> P, Q;  ///< entering the branch at the side of the source
-  std::vector<Indices> L;     ///< squared current, MVA²/kV²: r times it is the loss
-  std::vector<Indices> V;     ///< squared voltage between phases
+  std::vector<Indices> L;  ///< (P² + Q²) / kv², the squared current at nominal voltage, MVA²/kV²
+  std::vector<Indices> V;  ///< squared voltage between phases; none behind laterals
   std::vector<UnitColumns> renewables;
   std::vector<GensetColumns> gensets;
   std::vector<StorageColumns> storages;
@@ -50,13 +63,15 @@ struct Programme {
 
  private:
   void add_up_loads();
+  void find_laterals(const std::vector<Branch>& all);
+  Series surplus(int bus) const;
   void add_network_columns();
   void add_units();
   void add_exchange();
   void add_surpluses();
-  void add_balances();
-  void add_voltages();
   void add_line_limits();
+  void add_balances(milp::Model& whole, const Voltages& v, const Laterals& flows) const;
+  void add_voltages(milp::Model& whole, const Voltages& v, const Laterals& flows) const;
 };
 
 }  // namespace der::opf

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "der/milp/search.h"
 #include "der/milp/solver.h"
+#include "der/opf/laterals.h"
 #include "der/opf/tangents.h"
 
 namespace der::opf {
 namespace {
 
+using milp::InfeasibleError;
 using milp::Model;
 using milp::Solution;
 
@@ -32,10 +35,13 @@ class LossCharges {
     highest_ = std::max(buying, highest(problem.price_export)) + curtailing;
   }
 
-  /// For a squared current in each branch and a step.
-  Series values() const {
-    Series charges;
-    for (const Branch& branch : programme_.branches) {
+  /// To the columns of a programme with the losses at these voltages.
+  void add_to(Model& model, const Voltages& v) const {
+    for (const SurplusColumns& surplus : programme_.surpluses) {
+      model.add_cost(surplus.unused, programme_.surplus_charge * programme_.steps.per_mw());
+    }
+    for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
+      const Branch& branch = programme_.branches[k];
       const double ohm = branch.charged_ohm();
       double charge = least_ * ohm;
       if (ohm > 0) {
@@ -43,9 +49,9 @@ class LossCharges {
         const double saved = highest_ * (branch.r * branch.r + branch.x * branch.x) / (2 * ohm);
         charge = std::max(charge, factor_ * saved);
       }
-      charges.push_back(charge * programme_.steps.per_mw());
+      model.add_cost(programme_.L[k],
+                     scaled(programme_.currents(v[branch.i]), charge * programme_.steps.per_mw()));
     }
-    return charges;
   }
 
   /// False when they are as high as makes sense.
@@ -74,25 +80,25 @@ double largest_error(const Programme& programme, const Schedule& schedule) {
   return largest;
 }
 
-Schedule schedule_of(const Programme& programme, const Series& charges, Solution solution) {
+Schedule schedule_of(const Programme& programme, const Voltages& v, const Laterals& laterals,
+                     Solution solution) {
   const Series& x = solution.x;
-  Schedule schedule{.cost = solution.objective};
-  schedule.loss_linear.resize(programme.steps.count);
-  schedule.loss_quadratic.resize(programme.steps.count);
+  Schedule schedule;
+  const Series& price = programme.model.cost;
+  schedule.cost = std::inner_product(x.begin(), x.end(), price.begin(), programme.model.constant);
+  for (const Indices& columns : programme.V) schedule.v.push_back(solution.values(columns));
+  laterals.add_voltages(schedule.v);
+  schedule.loss_linear = laterals.loss(v);
+  schedule.loss_quadratic = laterals.loss(schedule.v);
   for (std::size_t k = 0; k < programme.branches.size(); ++k) {
     const Branch& branch = programme.branches[k];
+    const Series currents = programme.currents(v[branch.i]);
     for (int step = 0; step < programme.steps.count; ++step) {
-      const double current = x[programme.L[k][step]];
       const Complex power(x[programme.P[k][step]], x[programme.Q[k][step]]);
-      const double v = x[programme.V[branch.i][step]];
-      schedule.loss_linear[step] += 1000 * branch.r * current;
-      schedule.loss_quadratic[step] += 1000 * branch.r * std::norm(power) / v;
-      schedule.cost -= charges[k] * current;
+      schedule.loss_linear[step] += 1000 * branch.r * currents[step] * x[programme.L[k][step]];
+      schedule.loss_quadratic[step] +=
+          1000 * branch.r * std::norm(power) / schedule.v[branch.i][step];
     }
-  }
-  const double charge = programme.surplus_charge * programme.steps.per_mw();
-  for (const SurplusColumns& surplus : programme.surpluses) {
-    for (const int column : surplus.unused) schedule.cost -= charge * x[column];
   }
   schedule.loss_error = largest_error(programme, schedule);
   schedule.solution = std::move(solution);
@@ -122,29 +128,47 @@ void settle(const Programme& programme, Series& x) {
   }
 }
 
-Solution least_cost(const Programme& programme, Tangents& tangents, const Series& charges,
-                    const milp::SolveOptions& options) {
-  Model model = programme.model;
-  for (std::size_t k = 0; k < charges.size(); ++k) model.add_cost(programme.L[k], charges[k]);
-  tangents.begin();
-  if (options.start) tangents.add_nearest(model, *options.start, 1);
+constexpr const char* too_high = "tension trop haute";
+
+// Whether there would be a schedule without upper limits of the voltages.
+bool is_voltage_too_high(const Programme& programme, Model model) {
+  for (const Indices& columns : programme.V) {
+    for (const int column : columns) model.ub[column] = INF;
+  }
+  try {
+    model.solve({.relaxed = true});
+    return true;
+  } catch (const InfeasibleError&) {
+    return false;
+  }
+}
+
+// The best schedule with the losses at these voltages.
+Schedule least_cost(const Programme& programme, const LossCharges& charges, const Voltages& v,
+                    Tangents& tangents, const milp::SolveOptions& options) {
+  const Laterals laterals(programme, v);
+  Model model = programme.model_at(v, laterals);
+  charges.add_to(model, v);
+  tangents.add_found(model);
   Indices directions = programme.dir;
   for (const StorageColumns& battery : programme.storages) {
     directions.insert(directions.end(), battery.z.begin(), battery.z.end());
   }
-  return milp::search(
-      model,
-      {.settle = [&](Series& x) { settle(programme, x); },
-       .eased = directions,
-       .add_broken = [&](Model& m, const Series& x) { return tangents.add_broken(m, x); },
-       .add_near = [&](Model& m, const Series& x) { tangents.add_nearest(m, x, 1); }},
-      options);
+  const milp::Hints hints = {
+      .settle = [&](Series& x) { settle(programme, x); },
+      .eased = directions,
+      .add_broken = [&](Model& m, const Series& x) { return tangents.add_broken(m, x); }};
+  try {
+    return schedule_of(programme, v, laterals, milp::search(model, hints, options));
+  } catch (const InfeasibleError& failure) {
+    if (failure.reason != milp::contradictory || !is_voltage_too_high(programme, model)) throw;
+    throw InfeasibleError(programme.model.name, too_high);
+  }
 }
 
 // Why a schedule that burns energy in the lines is none.
-milp::InfeasibleError excess(const Programme& programme, const Solution& solution) {
-  const char* const reason = solution.optimal() ? "tension trop haute" : milp::out_of_time;
-  return milp::InfeasibleError(programme.model.name + " : pas de solution (" + reason + ")");
+InfeasibleError excess(const Programme& programme, const Solution& solution) {
+  return {programme.model.name, solution.optimal() ? too_high : milp::out_of_time};
 }
 
 }  // namespace
@@ -153,8 +177,11 @@ milp::InfeasibleError excess(const Programme& programme, const Solution& solutio
 // soon as it has a plan.
 Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
+  // No loss is counted too high before the voltages are known.
+  Voltages v(programme.tree.names.size(), Series(programme.steps.count, programme.v_max));
   Tangents tangents(programme);
   LossCharges charges(programme);
+  milp::Basis basis;
   std::optional<Schedule> best;
   const auto agrees = [&](const Schedule& found) { return found.loss_error < options.tol_loss; };
   int solves = 0;
@@ -164,35 +191,34 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
     const double rest = 0.9 * milp::time_for_solve(INF);
     if (best && rest < 0.1) break;
     const bool is_fine = left == 1 || (best && agrees(*best));
-    const Series charge = charges.values();
-    Solution solution;
     ++solves;
+    std::optional<Schedule> found;
     try {
-      solution =
-          least_cost(programme, tangents, charge,
-                     {.time_limit = std::min(options.time_limit, rest / std::min(left, 2)),
-                      .patience = std::min(options.time_limit, rest),
-                      .mip_rel_gap = is_fine ? options.gap : std::max(options.gap, rough_gap),
-                      .start = best ? &best->solution.x : nullptr});
-    } catch (const milp::InfeasibleError&) {
+      found = least_cost(programme, charges, v, tangents,
+                         {.time_limit = std::min(options.time_limit, rest / std::min(left, 2)),
+                          .patience = std::min(options.time_limit, rest),
+                          .mip_rel_gap = is_fine ? options.gap : std::max(options.gap, rough_gap),
+                          .start = best ? &best->solution.x : nullptr,
+                          .basis = basis.rows.empty() ? nullptr : &basis});
+    } catch (const InfeasibleError&) {
       if (best) break;
       throw;
     }
-    if (tangents.are_exceeded(solution.x)) {
+    basis = found->solution.basis;
+    if (tangents.are_exceeded(found->solution.x)) {
       if (charges.raise()) continue;
       if (best) break;
-      throw excess(programme, solution);
+      throw excess(programme, found->solution);
     }
-    Schedule found = schedule_of(programme, charge, std::move(solution));
-    const bool is_last = agrees(found) && (left == 1 || found.solution.gap <= options.gap);
+    const bool is_last = agrees(*found) && (left == 1 || found->solution.gap <= options.gap);
     if (!is_last) {
-      found.solution.status = milp::out_of_time;  // unless a further solve finds a better one
-      if (--left > 0) tangents.move_to(found.solution.x);
+      found->solution.status = milp::out_of_time;  // unless a further solve finds a better one
+      --left;
+      v = found->v;
     }
-    if (!best || is_last || found.loss_error <= best->loss_error) best = std::move(found);
+    if (!best || is_last || found->loss_error <= best->loss_error) best = std::move(found);
     if (is_last) break;
   }
-  best->solution.n_cons = programme.model.rows() + tangents.count();
   best->solves = solves;
   return std::move(*best);
 }

@@ -8,6 +8,7 @@ namespace der::opf {
 /// A point of the programme with what it costs and loses.
 struct Schedule {
   milp::Solution solution;
+  Voltages v;
   double cost = 0;        ///< F, without what losses are charged besides their energy
   Series loss_linear;     ///< kW in each step, as the programme counts them
   Series loss_quadratic;  ///< kW, from the powers and voltages of the schedule

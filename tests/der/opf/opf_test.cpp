@@ -305,6 +305,35 @@ TEST(OptimalPowerFlow, NoPlanAgainstTooHighAVoltage) {
   EXPECT_EQ(refusal(problem), "InfeasibleError: opf : pas de solution (tension trop haute)");
 }
 
+// A limit far above what may flow makes a line part of the search.
+TEST(OptimalPowerFlow, LinesWithoutUnitsAreSolvedBeforehand) {
+  OPFProblem problem = two_lines(1.5, 1);
+  Feeder& feeder = problem.feeder;
+  for (const char* bus : {"D", "E", "F"}) feeder.add_bus(bus, 10);
+  feeder.add_line(Line::balanced({.frm = "B", .to = "D", .r = 0.8, .x = 0.5}));
+  feeder.add_line(Line::balanced({.frm = "D", .to = "E", .r = 0.8, .x = 0.5}));
+  feeder.add_line(Line::balanced({.frm = "D", .to = "F", .r = 0.2, .x = 0.1}));
+  feeder.add_load(Load::balanced("C", 300, 100));
+  feeder.add_load(Load::balanced("E", 1200, 500));
+  feeder.add_load(Load::balanced("F", 100, -400));
+  problem.load_profile = {0.5, 1.1, 0.8};
+  problem.price_import = {50, 100, 150};
+  problem.storages = {{.bus = "C", .e_kwh = 3000, .p_max = 1500}};
+  const OPFResult result = solve_opf(problem);
+  problem.s_line_max = {{"D-E", 1e5}, {"D-F", 1e5}};
+  const OPFResult whole = solve_opf(problem);
+  // The load at the end needs the battery's help.
+  EXPECT_NEAR(result.v_min_lin[1], problem.v_min, 1e-6);
+  EXPECT_GT(result.storages[0].q[1], 100);
+  EXPECT_NEAR(result.cost, whole.cost, 1e-4 * whole.cost);
+  for (int step = 0; step < 3; ++step) {
+    EXPECT_NEAR(result.import_kw[step], whole.import_kw[step], 2) << step;
+    EXPECT_NEAR(result.v_min_lin[step], whole.v_min_lin[step], 5e-4) << step;
+    EXPECT_NEAR(result.loss_lin_kw[step], whole.loss_lin_kw[step], 0.3) << step;
+    EXPECT_NEAR(result.loss_quadratic_kw[step], whole.loss_quadratic_kw[step], 0.3) << step;
+  }
+}
+
 // No losses are as right as asked for here.
 TEST(OptimalPowerFlow, SaysWhenItsLossesAreNotRight) {
   OPFProblem problem = two_lines();
@@ -397,6 +426,8 @@ TEST(OptimalPowerFlow, Refusals) {
       {[](OPFProblem& p) { p.renewables = {{.bus = "B", .p_avail = {INF}}}; }, "ValueError: opf"},
       {[](OPFProblem& p) { p.gensets = {{.bus = "D", .p_rated = 1}}; }, "KeyError: 'D'"},
       {[](OPFProblem& p) { p.v_source = 1.1; },
+       "InfeasibleError: opf : pas de solution (tension trop haute)"},
+      {[](OPFProblem& p) { p.v_source = 0.9; },
        "InfeasibleError: opf : pas de solution (contraintes incompatibles)"},
   };
   for (const Case& c : cases) {
