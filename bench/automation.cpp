@@ -8,6 +8,7 @@
 
 #include "der/automation/ivvc.h"
 #include "der/automation/reliability.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -97,5 +98,7 @@ void day_of_volt_var_control(benchmark::State& state) {
 
 BENCHMARK(year_of_faults)->Arg(2)->Arg(8)->Arg(32)->Unit(benchmark::kMillisecond);
 BENCHMARK(day_of_volt_var_control)->Arg(20)->Arg(200)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, flisr, "flisr")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, ivvc, "ivvc")->Apply(one_and_ten);
 
 }  // namespace

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "solve_town.h"
+
 namespace {
 
 using namespace der::dispatch;
@@ -73,5 +75,7 @@ void island_hours(benchmark::State& state) {
 BENCHMARK(grid_quarter_hours)->Arg(1)->Arg(7)->Arg(28)->Unit(benchmark::kMillisecond);
 BENCHMARK(grid_hours)->Arg(7)->Arg(365)->Unit(benchmark::kMillisecond);
 BENCHMARK(island_hours)->Arg(1)->Arg(7)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, dispatch, "dispatch")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, vpp, "vpp")->Apply(one_and_ten);
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "der/dynamics/events.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -50,5 +51,7 @@ void simulate(benchmark::State& state) {
 
 BENCHMARK(simulate)->Args({30, 60})->Unit(benchmark::kMillisecond);
 BENCHMARK(simulate)->ArgsProduct({{10, 30, 100, 300, 1000}, {2}})->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, dynamics, "dynamics")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, microgridTest, "microgridTest")->Apply(one_and_ten);
 
 }  // namespace

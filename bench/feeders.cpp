@@ -12,6 +12,7 @@
 #include "der/feeder/time_series.h"
 #include "drawing.h"
 #include "server/solve.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -117,5 +118,8 @@ BENCHMARK(load_flow)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::k
 BENCHMARK(next_load_flow)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(hosting)->RangeMultiplier(10)->Range(100, 100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(year)->Arg(30)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, distributionLoadFlow, "distributionLoadFlow")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, timeSeries, "timeSeries")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, hostingCapacity, "hostingCapacity")->Apply(one_and_ten);
 
 }  // namespace

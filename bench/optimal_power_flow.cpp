@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "der/opf/opf.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -73,5 +74,6 @@ void with_sets(benchmark::State& state) {
 
 BENCHMARK(sun_and_battery)->Arg(33)->Arg(100)->Arg(300)->Unit(benchmark::kMillisecond);
 BENCHMARK(with_sets)->Arg(33)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, opf, "opf")->Apply(one_and_ten);
 
 }  // namespace

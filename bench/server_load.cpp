@@ -15,6 +15,7 @@
 #include "platform/memory.h"
 #include "program.h"
 #include "server/solve.h"
+#include "town.h"
 
 namespace {
 
@@ -109,6 +110,23 @@ void long_requests() {
   }
 }
 
+// What a lone user waits who thinks between two requests.
+void towns() {
+  const Server server(8);
+  std::printf("\n");
+  for (const int substations : {1, 10}) {
+    const std::string request = town("loadFlow", substations);
+    const double calculation = bare(5, request);
+    double waited = 0;
+    for (int k = 0; k < 5; ++k) {
+      std::this_thread::sleep_for(std::chrono::seconds(2));
+      waited += measure(server, 1, 1, request).slowest / 5;
+    }
+    std::printf("load flow of %2d towns: bare calculation %.0f ms, from time to time %.0f ms\n",
+                substations, calculation, waited);
+  }
+}
+
 // Half of the clients send all but the end of a request, and wait until the others are served.
 void crowd() {
   const Server server(8);
@@ -138,5 +156,6 @@ int main() {
   memory::keep();
   small_requests();
   long_requests();
+  towns();
   crowd();
 }

@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "drawing.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -91,5 +92,6 @@ BENCHMARK_CAPTURE(fault, coupled_lines, coupled_lines)
     ->RangeMultiplier(10)
     ->Range(100, 10000)
     ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, shortCircuit, "shortCircuit")->Apply(one_and_ten);
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "grids.h"
 #include "server/answer.h"
 #include "server/solve.h"
+#include "solve_town.h"
 
 namespace {
 
@@ -35,5 +36,8 @@ BENCHMARK_CAPTURE(write_answer, ladder, ladder)
     ->Range(1000, 100000)
     ->MinTime(3)
     ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, linearSystem, "linearSystem")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, loadFlow, "loadFlow")->Apply(one_and_ten);
+BENCHMARK_CAPTURE(solve_town, ami, "ami")->Apply(one_and_ten);
 
 }  // namespace
