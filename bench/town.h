@@ -1,8 +1,8 @@
 #pragma once
 
-#include <initializer_list>
 #include <sstream>
 #include <string>
+#include <utility>
 
 #include "drawing.h"
 

@@ -13,7 +13,7 @@
 namespace ami {
 namespace {
 
-// Values of one customer at one step that a study may have; a second computes about 40 million.
+// Values of one customer at one step that a study may have; a second computes about 80 million.
 constexpr double most_values = 1e9;
 
 double rounded(double value) { return numbers::round(value, 0); }
@@ -28,7 +28,11 @@ bool is_station(const Dipole& dipole) {
   return dipole.kind() == Kind::PQbus && !special(dipole) && dipole.Pload > 0;
 }
 
-double lognormal(Random& random, double deviation) { return std::exp(deviation * random.normal()); }
+// Random factors around 1 with this deviation of their logarithms.
+void fill_lognormal(Random& random, double deviation, Series& values) {
+  random.normal(values);
+  for (double& value : values) value = std::exp(deviation * value);
+}
 
 /// What all customers have in common.
 struct Days {
@@ -54,7 +58,7 @@ struct Days {
 class Simulation {
  public:
   Simulation(const Settings& settings, Population& population)
-      : settings_(settings), days_(settings), population_(population) {}
+      : settings_(settings), days_(settings), population_(population), noise_(settings.steps()) {}
 
   void add(const Station& station, std::uint64_t subject) {
     const int index = static_cast<int>(population_.used.size());
@@ -63,7 +67,7 @@ class Simulation {
     Random random(settings_.seed, subject);
     const std::vector<bool> thieves = draw_thieves(random, station);
     Series weights(station.customers);
-    for (double& weight : weights) weight = lognormal(random, 0.45);
+    fill_lognormal(random, 0.45, weights);
     const double total = sum(weights);
     const double kw = station.dipole->Pload * 1000;
     for (int number = 0; number < station.customers; ++number) {
@@ -109,11 +113,11 @@ class Simulation {
 
     Series& used = population_.used[customer.station];
     double metered_before = 0, metered_after = 0, used_before = 0;
-    // The noise has the mean 1.
-    const double scale = kw / std::exp(0.25 * 0.25 / 2);
+    fill_lognormal(random, 0.25, noise_);
+    const double scale = kw / std::exp(0.25 * 0.25 / 2);  // the mean of the noise
     int place = ((-offset) % steps + steps) % steps;  // in the profile, which the study wraps round
     for (int step = 0; step < steps; ++step) {
-      double power = scale * days_.base[place] * days_.factors[step] * lognormal(random, 0.25);
+      double power = scale * days_.base[place] * days_.factors[step] * noise_[step];
       if (++place == steps) place = 0;
       if (step >= fall) power *= after_fall;
       const double recorded = power * (step >= theft ? 1 - hidden : 1) * meter;
@@ -136,6 +140,7 @@ class Simulation {
   const Settings& settings_;
   const Days days_;
   Population& population_;
+  Series noise_;  ///< of the present customer, at each step
 };
 
 }  // namespace

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <random>
+#include <span>
+
+#include "bridge/metering/mersenne_twister.h"
 
 /// Random numbers that are the same for a seed everywhere: the generator is that of the standard,
 /// and what is made of its numbers stands here, since the distributions of the libraries differ.
@@ -19,12 +21,16 @@ class Random {
     return low + static_cast<int>(uniform() * (static_cast<double>(high) - low + 1));
   }
 
-  /// Of mean 0 and standard deviation 1.
-  double normal();
-  double normal(double mean, double deviation) { return mean + deviation * normal(); }
+  /// Fills in numbers of mean 0 and standard deviation 1.
+  void normal(std::span<double> values);
+  double normal(double mean, double deviation) {
+    double value = 0;
+    normal({&value, 1});
+    return mean + deviation * value;
+  }
 
  private:
-  std::mt19937_64 generator_;
+  MersenneTwister generator_;
   double next_normal_ = 0;
   bool has_next_ = false;
 };

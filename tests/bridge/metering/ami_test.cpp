@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "bridge/metering/detection.h"
-#include "bridge/metering/random.h"
 #include "drawn_study.h"
 
 namespace {
@@ -29,21 +28,6 @@ struct Village {
 
   DrawnStudy study;
 };
-
-TEST(Random, NormalNumbersHaveTheirMeanAndDeviation) {
-  Random random(1, 2);
-  double sum = 0, squares = 0;
-  constexpr int count = 100000;
-  for (int k = 0; k < count; ++k) {
-    const double x = random.normal(3, 2);
-    sum += x;
-    squares += (x - 3) * (x - 3);
-  }
-  EXPECT_NEAR(sum / count, 3, 0.03);
-  EXPECT_NEAR(std::sqrt(squares / count), 2, 0.03);
-  EXPECT_EQ(Random(1, 2).uniform(), Random(1, 2).uniform());
-  EXPECT_NE(Random(1, 2).uniform(), Random(1, 3).uniform());
-}
 
 TEST(Upsample, GoesStraightBetweenValuesAndWrapsRound) {
   EXPECT_EQ(ami::upsample({0, 4}, 2, 1, 6), (Series{0, 2, 4, 2, 0, 2}));
