@@ -1,6 +1,6 @@
-// A year of faults and a day of volt/var control on feeders from one busbar. Load flows are most of
-// the work: `load_flows` should stay far below one for each switch that a restoration considers,
-// and `per_load_flow` should grow with the number of nodes.
+// A year of faults in one town and in ten, and a day of volt/var control on a feeder. Load flows
+// are most of the work: `load_flows` should stay below three for each section that fails, and
+// `per_load_flow` should grow with the number of nodes behind one transformer, not with the grid.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -14,56 +14,65 @@ namespace {
 
 using namespace der;
 
-// Each feeder has 8 switches and 27 sections; its end can be joined to that of the next one. With 8
-// feeders the neighbours can carry most transfers only in part.
-flisr::DistGrid feeders(int count) {
-  using flisr::DistGrid;
-  DistGrid grid;
-  const int busbar = grid.add_node("poste");
-  grid.set_source(busbar);
-  std::vector<int> ends;
-  for (int feeder = 0; feeder < count; ++feeder) {
-    int node = busbar;
-    for (int section = 0; section < 27; ++section) {
-      const std::string name = std::to_string(feeder) + "." + std::to_string(section);
-      if (section % 7 == 0 || section % 7 == 3) {
-        const bool breaker = section == 0;
-        const int behind = grid.add_node("A" + name);
-        grid.edges.push_back({.a = node,
-                              .b = behind,
-                              .switch_ = flisr::Switch{.name = "I" + name,
-                                                       .kind = breaker ? "breaker" : "switch",
-                                                       .remote = section % 2 == 0,
-                                                       .fpi = section % 2 == 0}});
-        node = behind;
-      }
-      const int next = grid.add_node("B" + name);
-      grid.edges.push_back({.a = node, .b = next, .z = {0.2, 0.15}, .ampacity = 250, .rate = 0.05});
-      grid.loads.push_back(
-          {.node = next, .p_kw = 140 + 10.0 * (section % 5), .q_kvar = 50, .customers = 60});
-      node = next;
+using flisr::DistGrid;
+
+constexpr int feeders = 12;
+constexpr int sections = 27;
+
+// A feeder with 8 switches. Returns its end.
+int add_feeder(DistGrid& grid, int node, const std::string& name) {
+  for (int section = 0; section < sections; ++section) {
+    const std::string number = name + "." + std::to_string(section);
+    if (section % 7 == 0 || section % 7 == 3) {
+      const bool breaker = section == 0;
+      const int behind = grid.add_node("A" + number);
+      grid.edges.push_back({.a = node,
+                            .b = behind,
+                            .switch_ = flisr::Switch{.name = "I" + number,
+                                                     .kind = breaker ? "breaker" : "switch",
+                                                     .remote = section % 2 == 0,
+                                                     .fpi = section % 2 == 0}});
+      node = behind;
     }
-    ends.push_back(node);
+    const int next = grid.add_node("B" + number);
+    grid.edges.push_back({.a = node, .b = next, .z = {0.2, 0.15}, .ampacity = 250, .rate = 0.05});
+    grid.loads.push_back(
+        {.node = next, .p_kw = 140 + 10.0 * (section % 5), .q_kvar = 50, .customers = 60});
+    node = next;
   }
-  for (int feeder = 0; feeder < count; ++feeder) {
-    grid.edges.push_back(
-        {.a = ends[feeder],
-         .b = ends[(feeder + 1) % count],
-         .switch_ = flisr::Switch{
-             .name = "T" + std::to_string(feeder), .closed = false, .remote = feeder % 2 == 0}});
+  return node;
+}
+
+// Feeders behind one transformer, each of which can be joined to the next one at its end. The
+// neighbours can carry most transfers only in part.
+void add_town(DistGrid& grid, int source, const std::string& name) {
+  const int busbar = grid.add_node("poste " + name);
+  grid.edges.push_back({.a = source, .b = busbar, .z = {0.02, 0.4}});
+  std::vector<int> ends;
+  for (int feeder = 0; feeder < feeders; ++feeder) {
+    ends.push_back(add_feeder(grid, busbar, name + "." + std::to_string(feeder)));
   }
-  return grid;
+  for (int feeder = 0; feeder < feeders; ++feeder) {
+    grid.edges.push_back({.a = ends[feeder],
+                          .b = ends[(feeder + 1) % feeders],
+                          .switch_ = flisr::Switch{.name = "T" + name + std::to_string(feeder),
+                                                   .closed = false,
+                                                   .remote = feeder % 2 == 0}});
+  }
 }
 
 void year_of_faults(benchmark::State& state) {
-  const flisr::DistGrid grid = feeders(static_cast<int>(state.range(0)));
+  DistGrid grid;
+  const int source = grid.add_node("source");
+  grid.set_source(source);
+  for (int town = 0; town < state.range(0); ++town) add_town(grid, source, std::to_string(town));
   std::size_t load_flows = 0;
   for (auto _ : state) {
     flisr::FaultStudy study(grid, {});
     benchmark::DoNotOptimize(flisr::reliability(study));
     load_flows = study.load_flows();
   }
-  state.counters["sections"] = 27.0 * state.range(0);
+  state.counters["sections"] = 1.0 * feeders * sections * state.range(0);
   state.counters["load_flows"] = static_cast<double>(load_flows);
   state.counters["per_load_flow"] = benchmark::Counter(
       static_cast<double>(load_flows),
@@ -96,7 +105,7 @@ void day_of_volt_var_control(benchmark::State& state) {
       load_flows, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-BENCHMARK(year_of_faults)->Arg(2)->Arg(8)->Arg(32)->Unit(benchmark::kMillisecond);
+BENCHMARK(year_of_faults)->Arg(1)->Arg(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(day_of_volt_var_control)->Arg(20)->Arg(200)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(solve_town, flisr, "flisr")->Apply(one_and_ten);
 BENCHMARK_CAPTURE(solve_town, ivvc, "ivvc")->Apply(one_and_ten);

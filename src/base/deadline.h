@@ -38,6 +38,9 @@ class CalculationDeadline {
   /// Never, unless one of these objects lives in this thread.
   static const Deadline& current() { return present(); }
 
+  /// What is left for a search, s. The rest of the calculation needs some time after it.
+  static double seconds_to_search() { return current().seconds() - 1.5; }
+
   explicit CalculationDeadline(const Deadline& deadline) : former_(present()) {
     present() = deadline;
   }

@@ -193,12 +193,12 @@ void Report::add_indicators(const Scenario& scenario) {
 }
 
 void Report::add_year(const ReliabilityResult& year) {
-  for (const auto& [edge, trip, automated, manual] : year.per_element) {
+  for (const auto& [edge, toll] : year.per_element) {
     const GEdge& section = study_.grid().edges[edge];
     add("<element name=\"%s\" rate=\"%s\" trip=\"%s\" cmi-auto=\"%s\" cmi-manual=\"%s\" "
         "ens-auto=\"%s\" ens-manual=\"%s\"/>",
-        {esc(section.name), fmt(section.rate), name(trip), fmt(automated.CMI), fmt(manual.CMI),
-         fmt(automated.ENS), fmt(manual.ENS)});
+        {esc(section.name), fmt(section.rate), name(toll.tripped), fmt(toll.automated.CMI),
+         fmt(toll.manual.CMI), fmt(toll.automated.ENS), fmt(toll.manual.ENS)});
   }
   for (const auto& [name, value] : year.kpi) {
     add_indicator("an : " + name, value.number().value());
@@ -208,6 +208,10 @@ void Report::add_year(const ReliabilityResult& year) {
 void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const FaultStudy& study,
                      const Scenario& scenario) {
   const double source_angle = topology.slack_dipole->phase;
+  const auto minutes = [](const Interruptions& interruptions, int zone) {
+    const double* seconds = interruptions.find(zone);
+    return seconds ? *seconds / minute : 0;
+  };
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
     const int zone = study.zones().of_node[node];
@@ -216,8 +220,8 @@ void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const Fau
     dipole->V = std::abs(v);
     dipole->phase = v == 0.0 ? 0 : std::arg(v);
     dipole->U = dipole->V * 1000 / std::numbers::sqrt3;  // to neutral, where V is line to line
-    dipole->out_tags = {{"outage-min", scenario.t_auto[zone] / minute},
-                        {"outage-manual-min", scenario.t_manual[zone] / minute}};
+    dipole->out_tags = {{"outage-min", minutes(scenario.t_auto, zone)},
+                        {"outage-manual-min", minutes(scenario.t_manual, zone)}};
   }
   const auto show_state = [](Dipole& dipole, bool closed) {
     dipole.out_tags = {{"state-final", closed ? 1.0 : 0.0}};
@@ -257,7 +261,12 @@ std::string solve_flisr(Network& network, const Request& request) {
   report.add_event(scenario, label);
   report.add_indicators(scenario);
   if (says(network, request, "flisr-annual", true)) {
-    report.add_year(reliability(study, read_costs(request)));
+    if (const auto year = reliability(study, read_costs(request))) {
+      report.add_year(*year);
+    } else {
+      network.warnOnce(
+          "temps de calcul écoulé avant le dernier défaut de l'année : indices annuels absents");
+    }
   }
   show_on_drawing(topology, drawn, study, scenario);
   return report.text();

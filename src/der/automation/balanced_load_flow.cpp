@@ -4,77 +4,140 @@
 
 namespace der::flisr {
 
-BalancedLoadFlow::BalancedLoadFlow(const DistGrid& grid)
+BalancedLoadFlow::BalancedLoadFlow(const DistGrid& grid, const Zones& zones)
     : grid_(grid),
+      zones_(zones),
       links_(grid.nodes.size()),
       load_(grid.nodes.size()),
       shunt_(grid.nodes.size()),
+      inverters_(grid.nodes.size()),
       place_(grid.nodes.size()) {
   int devices = 0;
   for (std::size_t k = 0; k < grid.edges.size(); ++k) {
     const GEdge& edge = grid.edges[k];
-    Link link{static_cast<int>(k), std::nullopt};
-    if (edge.switch_) link.device = devices++;
-    links_[edge.a].push_back(link);
-    links_[edge.b].push_back(link);
+    const auto device = edge.switch_ ? std::optional(devices++) : std::nullopt;
+    for (const int end : {edge.a, edge.b}) {
+      links_[end].push_back(link(end, static_cast<int>(k), device));
+    }
   }
   for (const GLoad& load : grid.loads) load_[load.node] += Complex(load.p_kw, load.q_kvar);
   for (const GShunt& shunt : grid.shunts) shunt_[shunt.node] += shunt.s;
-  for (const GUnit& unit : grid.units) units_.push_back({Inverter(unit.der), unit.node});
+  for (const GUnit& unit : grid.units) inverters_[unit.node].emplace_back(unit.der);
+}
+
+BalancedLoadFlow::Link BalancedLoadFlow::link(int from, int number,
+                                              std::optional<int> device) const {
+  const GEdge& edge = grid_.edges[number];
+  const Complex z = edge.z / (grid_.kv * grid_.kv * 1000);
+  const double ratio = edge.ratio;
+  if (from == edge.a) return {number, device, edge.b, 1 / ratio, z};
+  return {number, device, edge.a, ratio, z * ratio * ratio};
 }
 
 BalancedLoadFlow::Outcome BalancedLoadFlow::solve(const Configuration& closed,
-                                                  const std::vector<bool>& connected) {
-  if (!follow_edges(closed)) return Outcome::meshed;
-  bool may_swing = false;
-  for (std::size_t k = 0; k < units_.size(); ++k) {
-    units_[k].connected = connected[k] && place_[units_[k].node];
-    may_swing |= units_[k].connected && units_[k].inverter.follows_voltage();
+                                                  const ZoneSet& silent) {
+  begin_at(DistGrid::SRC);
+  return solve_from(0, closed, silent);
+}
+
+BalancedLoadFlow::Outcome BalancedLoadFlow::solve_feeder(int node, const Configuration& closed,
+                                                         const ZoneSet& silent) {
+  const std::optional<Link> way = way_from_source(node, closed);
+  begin_at(grid_.edges.front().b);
+  if (way) add(0, *way);
+  return solve_from(1, closed, silent);
+}
+
+void BalancedLoadFlow::begin_at(int node) {
+  for (const Supplied& at : supplied_) place_[at.node].reset();
+  supplied_ = {{.node = node}};
+  place_[node] = 0;
+}
+
+// False when the node is fed already.
+bool BalancedLoadFlow::add(int place, const Link& link) {
+  if (place_[link.far]) return false;
+  place_[link.far] = static_cast<int>(supplied_.size());
+  supplied_.push_back({.node = link.far,
+                       .edge = link.edge,
+                       .upstream = place,
+                       .step = link.step,
+                       .z = link.z,
+                       .load = load_[link.far],
+                       .shunt = shunt_[link.far]});
+  return true;
+}
+
+// Searches from the node, so that the other feeders don't matter.
+std::optional<BalancedLoadFlow::Link> BalancedLoadFlow::way_from_source(
+    int node, const Configuration& closed) {
+  const int source = grid_.edges.front().b;
+  if (node == source) return std::nullopt;
+  begin_at(node);
+  for (std::size_t place = 0; place < supplied_.size(); ++place) {
+    for (const Link& link : links_[supplied_[place].node]) {
+      if (link.device && !closed[*link.device]) continue;
+      if (link.far == source) return this->link(source, link.edge, link.device);
+      add(static_cast<int>(place), link);
+    }
   }
+  return std::nullopt;
+}
+
+BalancedLoadFlow::Outcome BalancedLoadFlow::solve_from(std::size_t place,
+                                                       const Configuration& closed,
+                                                       const ZoneSet& silent) {
+  if (!follow_edges(place, closed)) return Outcome::meshed;
+  connect_units(silent);
+  const bool may_swing = std::any_of(units_.begin(), units_.end(), [](const Unit& unit) {
+    return unit.inverter->follows_voltage();
+  });
   loadflow3ph::Options options;
-  start();
+  start(1);
   Outcome outcome = iterate(options);
-  while (outcome != Outcome::solved && may_swing && slow_down(options)) {
-    start();
+  if (outcome == Outcome::solved || !may_swing || !can_carry_load()) return outcome;
+  while (outcome != Outcome::solved && slow_down(options)) {
+    start(1);
     outcome = iterate(options);
   }
   return outcome;
 }
 
-// Finds the nodes with supply. False when one of them is fed over two ways.
-bool BalancedLoadFlow::follow_edges(const Configuration& closed) {
-  std::fill(place_.begin(), place_.end(), std::nullopt);
-  place_[DistGrid::SRC] = 0;
-  supplied_ = {{.node = DistGrid::SRC}};
-  for (std::size_t place = 0; place < supplied_.size(); ++place) {
+// Finds the nodes that those from a place on feed. False when one of them is fed over two ways.
+bool BalancedLoadFlow::follow_edges(std::size_t place, const Configuration& closed) {
+  for (; place < supplied_.size(); ++place) {
     const auto [node, fed_by] = std::pair(supplied_[place].node, supplied_[place].edge);
-    for (const auto& [edge, device] : links_[node]) {
-      if (edge == fed_by || (device && !closed[*device])) continue;
-      Supplied next = behind(static_cast<int>(place), edge);
-      if (place_[next.node]) return false;
-      place_[next.node] = static_cast<int>(supplied_.size());
-      supplied_.push_back(next);
+    for (const Link& link : links_[node]) {
+      if (link.edge == fed_by || (link.device && !closed[*link.device])) continue;
+      if (!add(static_cast<int>(place), link)) return false;
     }
   }
   return true;
 }
 
-BalancedLoadFlow::Supplied BalancedLoadFlow::behind(int place, int number) const {
-  const GEdge& edge = grid_.edges[number];
-  const Complex z = edge.z / (grid_.kv * grid_.kv * 1000);
-  const double ratio = edge.ratio;
-  if (supplied_[place].node == edge.a) {
-    return {.node = edge.b, .edge = number, .upstream = place, .step = 1 / ratio, .z = z};
+void BalancedLoadFlow::connect_units(const ZoneSet& silent) {
+  units_.clear();
+  for (std::size_t place = 0; place < supplied_.size(); ++place) {
+    const int node = supplied_[place].node;
+    if (silent[zones_.of_node[node]]) continue;
+    for (const Inverter& inverter : inverters_[node]) {
+      units_.push_back({&inverter, static_cast<int>(place), {}});
+    }
   }
-  return {.node = edge.a, .edge = number, .upstream = place, .step = ratio, .z = z * ratio * ratio};
 }
 
-void BalancedLoadFlow::start() {
+// Whether the load is not too much in any case, however the inverters support the voltage.
+bool BalancedLoadFlow::can_carry_load() {
+  start(0);
+  return iterate({.relax = 0}) == Outcome::solved;
+}
+
+void BalancedLoadFlow::start(double v_pu) {
   supplied_.front().v = grid_.v_source_pu;
   for (std::size_t k = 1; k < supplied_.size(); ++k) {
     supplied_[k].v = supplied_[supplied_[k].upstream].v * supplied_[k].step;
   }
-  for (Unit& unit : units_) unit.s = unit.inverter.at(1.0);
+  for (Unit& unit : units_) unit.s = unit.inverter->at(v_pu);
 }
 
 BalancedLoadFlow::Outcome BalancedLoadFlow::iterate(const loadflow3ph::Options& options) {
@@ -91,16 +154,15 @@ BalancedLoadFlow::Outcome BalancedLoadFlow::iterate(const loadflow3ph::Options& 
 // largest step, per unit of the rating.
 double BalancedLoadFlow::draw_currents(double relax) {
   for (Supplied& at : supplied_) {
-    at.i = std::conj(load_[at.node] / at.v) + times(std::conj(shunt_[at.node]), at.v);
+    at.i = times(std::conj(at.load) / std::norm(at.v) + std::conj(at.shunt), at.v);
   }
   double largest = 0;
   for (Unit& unit : units_) {
-    if (!unit.connected) continue;
-    Supplied& at = supplied_[*place_[unit.node]];
-    const Complex step = relax * (unit.inverter.at(std::abs(at.v)) - unit.s);
+    Supplied& at = supplied_[unit.place];
+    const Complex step = relax * (unit.inverter->at(std::abs(at.v)) - unit.s);
     unit.s += step;
-    largest = std::max(largest, std::abs(step) / unit.inverter.s_kva());
-    at.i -= std::conj(unit.s / at.v);
+    largest = std::max(largest, std::abs(step) / unit.inverter->s_kva());
+    at.i -= times(std::conj(unit.s), at.v) / std::norm(at.v);
   }
   for (std::size_t k = supplied_.size() - 1; k > 0; --k) {
     supplied_[supplied_[k].upstream].i += supplied_[k].i * supplied_[k].step;

@@ -10,7 +10,11 @@
 namespace der::flisr {
 
 /// Load flows of what a configuration supplies, by backward/forward sweep. Nothing in the grid
-/// tells the phases apart, so one of them stands for all. The grid must outlive it unchanged.
+/// tells the phases apart, so one of them stands for all. The grid and its zones must outlive it
+/// unchanged.
+///
+/// The source holds its voltage whatever it supplies. What one edge from there feeds, a feeder, is
+/// therefore solved by itself where the others don't matter.
 class BalancedLoadFlow {
  public:
   enum class Outcome { solved, meshed, exhausted, diverged };
@@ -22,48 +26,62 @@ class BalancedLoadFlow {
     int upstream = 0;         ///< place of the node at its other end
     double step = 1;          ///< voltage over that of the upstream node, without load
     Complex z;
+    Complex load;   ///< kVA drawn at any voltage
+    Complex shunt;  ///< and at nominal voltage
     Complex v;
     Complex i;  ///< drawn by the node and all that it feeds
   };
 
-  explicit BalancedLoadFlow(const DistGrid& grid);
+  BalancedLoadFlow(const DistGrid& grid, const Zones& zones);
 
-  /// `connected` tells which of the units take part, as far as they have supply.
-  Outcome solve(const Configuration& closed, const std::vector<bool>& connected);
+  /// All that has supply. The units of the zones `silent` take no part.
+  Outcome solve(const Configuration& closed, const ZoneSet& silent);
+  /// The feeder of a node that has supply. The source itself lies on none.
+  Outcome solve_feeder(int node, const Configuration& closed, const ZoneSet& silent);
 
-  /// The nodes with supply in the configuration solved last, each behind the one that feeds it; the
-  /// network above the feeder is the first.
+  /// The nodes solved last, each behind the one that feeds it; the source is the first.
   const std::vector<Supplied>& supplied() const { return supplied_; }
 
   double ampere(Complex i) const { return std::abs(i) / (std::sqrt(3) * grid_.kv); }
 
  private:
+  /// A way from a node to the next one.
   struct Link {
     int edge;
     std::optional<int> device;
+    int far;
+    double step;
+    Complex z;
   };
   struct Unit {
-    Inverter inverter;
-    int node;
-    bool connected = false;
+    const Inverter* inverter;
+    int place;  ///< of its node among those with supply
     Complex s;  ///< present set point, kVA
   };
 
-  bool follow_edges(const Configuration& closed);
-  Supplied behind(int place, int edge) const;
-  void start();
+  Link link(int from, int edge, std::optional<int> device) const;
+  void begin_at(int node);
+  bool add(int place, const Link& link);
+  std::optional<Link> way_from_source(int node, const Configuration& closed);
+  Outcome solve_from(std::size_t place, const Configuration& closed, const ZoneSet& silent);
+  bool follow_edges(std::size_t place, const Configuration& closed);
+  void connect_units(const ZoneSet& silent);
+  bool can_carry_load();
+  void start(double v_pu);
   Outcome iterate(const loadflow3ph::Options& options);
   double draw_currents(double relax);
   double update_voltages();
 
   const DistGrid& grid_;
-  std::vector<std::vector<Link>> links_;  // of each node
-  std::vector<Complex> load_;             // kVA drawn at each node at any voltage
-  std::vector<Complex> shunt_;            // and at nominal voltage
-  std::vector<Unit> units_;
+  const Zones& zones_;
+  std::vector<std::vector<Link>> links_;          // of each node, as the next three
+  std::vector<Complex> load_;                     // kVA drawn at any voltage
+  std::vector<Complex> shunt_;                    // and at nominal voltage
+  std::vector<std::vector<Inverter>> inverters_;  // of the units
 
   std::vector<Supplied> supplied_;
   std::vector<std::optional<int>> place_;  // of each node among them
+  std::vector<Unit> units_;                // those that take part
 };
 
 }  // namespace der::flisr

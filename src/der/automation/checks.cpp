@@ -28,39 +28,28 @@ double Check::excess_at(int limit) const {
 }
 
 Checks::Checks(const DistGrid& grid, const Zones& zones, const Limits& limits)
-    : grid_(grid), zones_(zones), limits_(limits), load_flow_(grid) {}
+    : grid_(grid), limits_(limits), load_flow_(grid, zones) {}
 
-const Check& Checks::check_config(const Configuration& closed, const ZoneSet& generating) {
-  const ZoneSet energized = zones_.energized(closed);
-  std::vector<bool> key;
-  for (std::size_t k = 0; k < closed.size(); ++k) {
-    key.push_back(closed[k] && energized[zones_.devices[k].a]);
-  }
-  const std::vector<bool> units = connected(energized, generating);
-  key.insert(key.end(), units.begin(), units.end());
-  const auto [known, is_new] = known_.try_emplace(std::move(key));
-  if (is_new) {
-    known->second.msg = failure(load_flow_.solve(closed, units));
-    if (known->second.msg.empty()) measure(known->second);
-  }
-  return known->second;
+Check Checks::check_config(const Configuration& closed, const ZoneSet& silent) {
+  return check(load_flow_.solve(closed, silent));
 }
 
-std::vector<Complex> Checks::voltages(const Configuration& closed, const ZoneSet& generating) {
+Check Checks::check_feeder(int node, const Configuration& closed, const ZoneSet& silent) {
+  return check(load_flow_.solve_feeder(node, closed, silent));
+}
+
+std::vector<Complex> Checks::voltages(const Configuration& closed, const ZoneSet& silent) {
   std::vector<Complex> v(grid_.nodes.size());
-  const auto outcome = load_flow_.solve(closed, connected(zones_.energized(closed), generating));
-  if (outcome != BalancedLoadFlow::Outcome::solved) return v;
+  if (load_flow_.solve(closed, silent) != BalancedLoadFlow::Outcome::solved) return v;
   for (const auto& at : load_flow_.supplied()) v[at.node] = at.v;
   return v;
 }
 
-std::vector<bool> Checks::connected(const ZoneSet& energized, const ZoneSet& generating) const {
-  std::vector<bool> units;
-  for (const GUnit& unit : grid_.units) {
-    const int zone = zones_.of_node[unit.node];
-    units.push_back(energized[zone] && generating[zone]);
-  }
-  return units;
+Check Checks::check(BalancedLoadFlow::Outcome outcome) {
+  ++count_;
+  Check check{.msg = failure(outcome)};
+  if (check.msg.empty()) measure(check);
+  return check;
 }
 
 // Each node has two limits and each edge one, numbered in this order.

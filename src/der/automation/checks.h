@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "der/automation/balanced_load_flow.h"
@@ -33,32 +32,30 @@ struct Check {
   double excess_at(int limit) const;
 };
 
-/// Checks configurations of a feeder by their load flows, each of which is computed only once. The
-/// grid and its zones must outlive it unchanged.
+/// Checks configurations of a grid by their load flows. The grid and its zones must outlive it
+/// unchanged. The generators of the zones `silent` take no part.
 class Checks {
  public:
   Checks(const DistGrid& grid, const Zones& zones, const Limits& limits);
 
-  /// The generators of the zones `generating` take part as far as they have supply. The reference
-  /// lasts as long as this object.
-  const Check& check_config(const Configuration& closed, const ZoneSet& generating);
+  Check check_config(const Configuration& closed, const ZoneSet& silent);
+  /// Only the feeder of a node with supply, which the others don't influence.
+  Check check_feeder(int node, const Configuration& closed, const ZoneSet& silent);
 
   /// The voltage of each node, per unit; 0 without supply or load flow.
-  std::vector<Complex> voltages(const Configuration& closed, const ZoneSet& generating);
+  std::vector<Complex> voltages(const Configuration& closed, const ZoneSet& silent);
 
   /// How many load flows were computed.
-  std::size_t count() const { return known_.size(); }
+  std::size_t count() const { return count_; }
 
  private:
-  std::vector<bool> connected(const ZoneSet& energized, const ZoneSet& generating) const;
+  Check check(BalancedLoadFlow::Outcome outcome);
   void measure(Check& check) const;
 
   const DistGrid& grid_;
-  const Zones& zones_;
   Limits limits_;
   BalancedLoadFlow load_flow_;
-  // By the closed switches that have supply, followed by the generators that take part.
-  std::unordered_map<std::vector<bool>, Check> known_;
+  std::size_t count_ = 0;
 };
 
 }  // namespace der::flisr

@@ -23,37 +23,20 @@ std::vector<Zones::Step> from_protection(const Zones& zones, int zone,
   return path;
 }
 
-Configuration without(Configuration closed, int device) {
-  closed[device] = false;
-  return closed;
-}
-
-/// The zones that have supply before and not after.
-ZoneSet lost(const ZoneSet& before, const ZoneSet& after) {
-  ZoneSet zones = before;
-  for (std::size_t zone = 0; zone < zones.size(); ++zone)
-    zones[zone] = before[zone] && !after[zone];
-  return zones;
-}
-
 /// One fault in its two sequences, with automation and without it.
 class Replay {
  public:
-  Replay(const Fault& fault, const FlisrParams& params, const Zones& zones, Checks& checks,
-         const Check& normal)
+  /// `path` leads from the switch that trips to the fault, and `situation` is what it leaves.
+  /// Without `is_told` the scenario only says when which zone had supply again.
+  Replay(const Fault& fault, const FlisrParams& params, std::span<const Zones::Step> path,
+         Situation& situation, bool is_told)
       : fault_(fault),
         p_(params),
-        zones_(zones),
-        normal_closed_(zones.normal_closed()),
-        path_(from_protection(zones, fault.zone, normal_closed_)),
-        trip_(path_.front().device),
-        closed_(without(normal_closed_, trip_)),
-        supplied_(zones.energized(closed_)),
-        situation_{.zones = zones,
-                   .checks = checks,
-                   .cut = lost(zones.energized(normal_closed_), supplied_),
-                   .generating = p_.reconnect_der ? ZoneSet(zones.count(), true) : supplied_,
-                   .normal = normal} {}
+        path_(path),
+        situation_(situation),
+        zones_(situation.zones),
+        trip_(path.front().device),
+        is_told_(is_told) {}
 
   Scenario run() {
     Scenario scenario{.fault_zone = fault_.zone, .tripped = trip_};
@@ -62,6 +45,7 @@ class Replay {
     } else {
       play_manual(scenario);
       play_automatic(scenario);
+      if (is_told_) show_end(scenario);
     }
     return scenario;
   }
@@ -70,46 +54,45 @@ class Replay {
   void reclose(Scenario& scenario) const;
   void play_manual(Scenario& scenario) const;
   void play_automatic(Scenario& scenario) const;
+  void show_end(Scenario& scenario) const;
 
   Course after_trip() const;
   double operate_remotely(Course& course) const;
   void send_crew(Course& course, double start, const char* message) const;
-  std::vector<double> repair(Course& course) const;
+  Interruptions repair(Course& course) const;
 
   const Switch& tripped() const { return *zones_.devices[trip_].data; }
   const std::string& place() const { return zones_.labels[fault_.zone]; }
 
   const Fault& fault_;
   const FlisrParams& p_;
+  const std::span<const Zones::Step> path_;
+  Situation& situation_;
   const Zones& zones_;
-  const Configuration normal_closed_;
-  const std::vector<Zones::Step> path_;  // from the device that trips to the fault
   const int trip_;
-  const Configuration closed_;  // after the trip, as the next
-  const ZoneSet supplied_;
-  const Situation situation_;
+  const bool is_told_;
 };
 
 Course Replay::after_trip() const {
-  double customers = 0;
-  double kw = 0;
-  Course course{.closed = closed_};
-  for (int zone = 0; zone < zones_.count(); ++zone) {
-    if (situation_.cut[zone]) {
-      course.supplied_at.push_back(std::nullopt);
+  Course course{.supply = {situation_.closed, zones_.none()},
+                .supplied_at = std::vector<std::optional<double>>(situation_.cut.size()),
+                .ops = {{p_.t_trip, trip_, false}},
+                .is_told = is_told_};
+  course.tell(0, [&] {
+    return texts::format("défaut %s sur %s, zone %s",
+                         {fault_.transient ? "fugitif" : "permanent", fault_.label, place()});
+  });
+  course.tell(p_.t_trip, [&] {
+    double customers = 0;
+    double kw = 0;
+    for (const int zone : situation_.cut) {
       customers += zones_.customers[zone];
       kw += zones_.p_kw[zone];
-    } else {
-      course.supplied_at.push_back(0);
     }
-  }
-  course.log = {
-      {0, texts::format("défaut %s sur %s, zone %s",
-                        {fault_.transient ? "fugitif" : "permanent", fault_.label, place()})},
-      {p_.t_trip, texts::format("déclenchement de %s : %d clients, %s kW coupés",
-                                {tripped().name, numbers::truncate(customers).value_or(0),
-                                 numbers::fixed(kw, 0)})}};
-  course.ops = {{p_.t_trip, trip_, false}};
+    return texts::format(
+        "déclenchement de %s : %d clients, %s kW coupés",
+        {tripped().name, numbers::truncate(customers).value_or(0), numbers::fixed(kw, 0)});
+  });
   return course;
 }
 
@@ -117,16 +100,15 @@ void Replay::reclose(Scenario& scenario) const {
   constexpr double pause = 1;  // s
   Course course = after_trip();
   const double t = p_.t_trip + pause;
-  course.log.push_back({t, "réenclenchement de " + tripped().name + " réussi : coupure brève"});
-  for (const auto& supplied_at : course.supplied_at) {
-    scenario.t_auto.push_back(supplied_at.value_or(t));
-  }
+  course.tell(t,
+              [&] { return "réenclenchement de " + tripped().name + " réussi : coupure brève"; });
+  for (const int zone : situation_.cut) scenario.t_auto[zone] = t;
   scenario.t_manual = scenario.t_auto;
   scenario.log_auto = scenario.log_manual = std::move(course.log);
   scenario.ops = std::move(course.ops);
-  scenario.final_closed = normal_closed_;
-  scenario.check_final = situation_.normal;
-  scenario.voltages = situation_.checks.voltages(normal_closed_, zones_.energized(normal_closed_));
+  scenario.final_closed = situation_.normal.closed;
+  scenario.check_final = situation_.normal.check;
+  scenario.voltages = situation_.normal.voltages;
 }
 
 void Replay::play_manual(Scenario& scenario) const {
@@ -142,58 +124,66 @@ void Replay::play_automatic(Scenario& scenario) const {
     scenario.t_auto = scenario.t_manual;
     scenario.log_auto = scenario.log_manual;
     scenario.ops = std::move(course.ops);
-    scenario.final_closed = closed_;
-    scenario.voltages = situation_.checks.voltages(closed_, situation_.generating);
+    scenario.final_closed = situation_.closed;
     return;
   }
   const double t = operate_remotely(course);
   scenario.ops = course.ops;
-  scenario.final_closed = course.closed;
-  if (course.closed.front()) {  // else nothing has supply
-    scenario.check_final = situation_.checks.check_config(course.closed, situation_.generating);
-  }
-  scenario.voltages = situation_.checks.voltages(course.closed, situation_.generating);
+  scenario.final_closed = course.supply.closed;
   send_crew(course, std::max(t, p_.t_crew), "équipe sur place : défaut localisé dans %s");
   scenario.t_auto = repair(course);
   scenario.log_auto = std::move(course.log);
 }
 
+void Replay::show_end(Scenario& scenario) const {
+  if (p_.automation && scenario.final_closed.front()) {  // else nothing has supply
+    scenario.check_final = situation_.check(scenario.final_closed);
+  }
+  scenario.voltages = situation_.voltages(scenario.final_closed);
+}
+
 // Returns the time of the last operation.
 double Replay::operate_remotely(Course& course) const {
   const double t = p_.t_trip + p_.t_detect;
-  const Location location = loc_region(zones_, normal_closed_, path_);
-  std::vector<std::string> lit;
-  for (const int device : location.lit) lit.push_back(zones_.devices[device].data->name);
-  std::vector<std::string> located;
-  for (int zone = 0; zone < zones_.count(); ++zone) {
-    if (location.zones[zone]) located.push_back(zones_.labels[zone]);
-  }
-  course.log.push_back({t, texts::format("IPD allumés : %s ; défaut localisé dans %s",
-                                         {lit.empty() ? "aucun" : texts::join(lit, ", "),
-                                          texts::join(located, " + ")})});
+  const Location location = loc_region(zones_, situation_.normal.closed, path_);
+  course.tell(t, [&] {
+    std::vector<std::string> lit;
+    for (const int device : location.lit) lit.push_back(zones_.devices[device].data->name);
+    std::vector<std::string> located;
+    for (const int zone : situation_.cut) {
+      if (location.zones[zone]) located.push_back(zones_.labels[zone]);
+    }
+    return texts::format(
+        "IPD allumés : %s ; défaut localisé dans %s",
+        {lit.empty() ? "aucun" : texts::join(lit, ", "), texts::join(located, " + ")});
+  });
 
-  std::vector<bool> operable;
-  for (const Zones::Device& device : zones_.devices) operable.push_back(device.data->remote);
-  operable[trip_] = true;
-  const ZoneSet isolated = zones_.spread(
-      location.zones, [&](int device) { return course.closed[device] && !operable[device]; });
+  const auto is_operable = [&](int device) {
+    return device == trip_ || zones_.devices[device].data->remote;
+  };
+  const ZoneSet isolated = zones_.spread(location.zones, [&](int device) {
+    return course.supply.closed[device] && !is_operable(device);
+  });
+  std::vector<bool> operable(zones_.devices.size());
+  for (const int device : situation_.devices) operable[device] = is_operable(device);
   return restore(situation_, {"télécommandée", operable, isolated, t, p_.t_remote_op}, course);
 }
 
 void Replay::send_crew(Course& course, double start, const char* message) const {
-  course.log.push_back({start, texts::format(message, {place()})});
+  course.tell(start, [&] { return texts::format(message, {place()}); });
   const std::vector<bool> all(zones_.devices.size(), true);
   restore(situation_, {"manuelle", all, zones_.only(fault_.zone), start, p_.t_manual_op}, course);
 }
 
-// Ends what is left of the interruption. Returns how long it was in each zone.
-std::vector<double> Replay::repair(Course& course) const {
-  course.log.push_back({p_.t_repair, "réparation terminée : " + place() + " réalimentée"});
-  std::vector<double> durations;
-  for (const auto& supplied_at : course.supplied_at) {
-    durations.push_back(std::min(supplied_at.value_or(p_.t_repair), p_.t_repair));
+// Ends what is left of the interruption.
+Interruptions Replay::repair(Course& course) const {
+  course.tell(p_.t_repair, [&] { return "réparation terminée : " + place() + " réalimentée"; });
+  Interruptions interruptions;
+  for (std::size_t k = 0; k < situation_.cut.size(); ++k) {
+    interruptions[situation_.cut[k]] =
+        std::min(course.supplied_at[k].value_or(p_.t_repair), p_.t_repair);
   }
-  return durations;
+  return interruptions;
 }
 
 }  // namespace
@@ -203,20 +193,33 @@ FaultStudy::FaultStudy(const DistGrid& grid, const FlisrParams& params)
       params_(params),
       zones_(grid),
       checks_(grid, zones_, params.limits),
-      supplied_(zones_.energized(zones_.normal_closed())),
-      normal_(checks_.check_config(zones_.normal_closed(), supplied_)) {}
+      normal_{.closed = zones_.normal_closed(),
+              .supplied = zones_.energized(normal_.closed),
+              .check = checks_.check_config(normal_.closed, zones_.none()),
+              .voltages = checks_.voltages(normal_.closed, zones_.none())} {}
 
 Scenario FaultStudy::simulate_fault(const Fault& fault) {
-  if (!supplied_[fault.zone]) {
+  if (!is_supplied(fault.zone)) {
     throw refusal("le défaut est placé dans une partie non alimentée du réseau");
   }
-  return Replay(fault, params_, zones_, checks_, normal_).run();
+  return replay(fault, true);
 }
 
-Indices FaultStudy::indices(const std::vector<double>& durations) const {
+Toll FaultStudy::toll(int zone) {
+  const Scenario scenario = replay({.zone = zone}, false);
+  return {scenario.tripped, indices(scenario.t_auto), indices(scenario.t_manual)};
+}
+
+Scenario FaultStudy::replay(const Fault& fault, bool is_told) {
+  const std::vector<Zones::Step> path = from_protection(zones_, fault.zone, normal_.closed);
+  const auto [situation, is_new] = situations_.try_emplace(
+      path.front().device, path.front(), zones_, checks_, normal_, params_.reconnect_der);
+  return Replay(fault, params_, path, situation->second, is_told).run();
+}
+
+Indices FaultStudy::indices(const Interruptions& interruptions) const {
   Indices indices;
-  for (int zone = 0; zone < zones_.count(); ++zone) {
-    const double t = durations[zone];
+  for (const auto& [zone, t] : interruptions) {
     indices.ENS += zones_.p_kw[zone] * t / 3600;
     if (t > params_.momentary_s) {
       indices.CI += zones_.customers[zone];

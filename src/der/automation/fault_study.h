@@ -1,9 +1,11 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "base/ordered_map.h"
 #include "der/automation/restoration.h"
 
 namespace der::flisr {
@@ -30,14 +32,17 @@ struct Fault {
   bool transient = false;
 };
 
-/// One fault, with automation and without it. Durations are those of the interruption of each zone.
+/// How long zones were without supply, s, in ascending order of these; the others kept it.
+using Interruptions = OrderedMap<int, double>;
+
+/// One fault, with automation and without it.
 struct Scenario {
   int fault_zone;
   int tripped;  ///< the switch
   std::vector<Event> log_auto;
   std::vector<Event> log_manual;
-  std::vector<double> t_auto;        ///< s
-  std::vector<double> t_manual;      ///< s
+  Interruptions t_auto;
+  Interruptions t_manual;
   std::vector<Operation> ops;        ///< the trip, then those from the control room
   Configuration final_closed;        ///< after the last of them
   std::optional<Check> check_final;  ///< absent without automation, and when nothing has supply
@@ -52,7 +57,14 @@ struct Indices {
   double CI_mom = 0;  ///< customers with a momentary interruption
 };
 
-/// Replays faults on a feeder whose normal configuration is radial. The grid must outlive the study
+/// What one fault costs, with automation and without it.
+struct Toll {
+  int tripped;  ///< the switch
+  Indices automated;
+  Indices manual;
+};
+
+/// Replays faults on a grid whose normal configuration is radial. The grid must outlive the study
 /// unchanged.
 class FaultStudy {
  public:
@@ -63,25 +75,30 @@ class FaultStudy {
   const DistGrid& grid() const { return grid_; }
   const Zones& zones() const { return zones_; }
   /// How the normal configuration does.
-  const Check& normal() const { return normal_; }
+  const Check& normal() const { return normal_.check; }
   /// Whether the zone has supply in normal operation.
-  bool is_supplied(int zone) const { return supplied_[zone]; }
+  bool is_supplied(int zone) const { return normal_.supplied[zone]; }
 
   /// Throws a refusal for a fault in a zone without supply.
   Scenario simulate_fault(const Fault& fault);
 
-  /// What interruptions of these durations cost, one for each zone.
-  Indices indices(const std::vector<double>& durations) const;
+  /// What a permanent fault in a zone with supply costs. Takes a time that depends on the feeders
+  /// around it, not on the size of the grid.
+  Toll toll(int zone);
+
+  Indices indices(const Interruptions& interruptions) const;
 
   std::size_t load_flows() const { return checks_.count(); }
 
  private:
+  Scenario replay(const Fault& fault, bool is_told);
+
   const DistGrid& grid_;
   FlisrParams params_;
   Zones zones_;
   Checks checks_;
-  ZoneSet supplied_;
-  const Check& normal_;
+  NormalOperation normal_;
+  std::map<int, Situation> situations_;  // after the trip of each switch that faults have met
 };
 
 }  // namespace der::flisr

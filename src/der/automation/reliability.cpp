@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 
+#include "base/deadline.h"
 #include "base/error.h"
 
 namespace der::flisr {
@@ -71,29 +72,24 @@ Indicators indicators(const Year& year, const Zones& zones, const Costs& costs) 
 
 }  // namespace
 
-ReliabilityResult reliability(FaultStudy& study, const Costs& costs) {
+std::optional<ReliabilityResult> reliability(FaultStudy& study, const Costs& costs) {
   annuity(costs);  // refuses before the faults are played
   const Zones& zones = study.zones();
   const std::vector<GEdge>& edges = study.grid().edges;
   ReliabilityResult result;
   Year year;
   // All sections of a zone lose and regain supply together.
-  std::vector<std::optional<ReliabilityResult::Element>> of_zone(zones.count());
+  std::vector<std::optional<Toll>> tolls(zones.count());
   for (std::size_t k = 0; k < edges.size(); ++k) {
     const int zone = zones.of_node[edges[k].a];
     const double rate = edges[k].rate;
     if (edges[k].switch_ || !(rate > 0) || !study.is_supplied(zone)) continue;
-    if (!of_zone[zone]) {
-      const Scenario scenario = study.simulate_fault({.zone = zone});
-      of_zone[zone] = {.trip = scenario.tripped,
-                       .automated = study.indices(scenario.t_auto),
-                       .manual = study.indices(scenario.t_manual)};
-    }
-    ReliabilityResult::Element& element = result.per_element.emplace_back(*of_zone[zone]);
-    element.edge = static_cast<int>(k);
+    if (CalculationDeadline::seconds_to_search() < 0) return std::nullopt;
+    if (!tolls[zone]) tolls[zone] = study.toll(zone);
+    result.per_element.push_back({static_cast<int>(k), *tolls[zone]});
     year.rate += rate;
-    add(year.automated, element.automated, rate);
-    add(year.manual, element.manual, rate);
+    add(year.automated, tolls[zone]->automated, rate);
+    add(year.manual, tolls[zone]->manual, rate);
   }
   result.kpi = indicators(year, zones, costs);
   return result;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include <optional>
 #include <vector>
 
 #include "base/series.h"
@@ -20,10 +20,8 @@ struct Costs {
 struct ReliabilityResult {
   /// One fault on a section that fails now and then.
   struct Element {
-    int edge = 0;
-    int trip = 0;  ///< the switch that trips
-    Indices automated;
-    Indices manual;
+    int edge;
+    Toll toll;
   };
 
   Indicators kpi;  ///< of a year
@@ -31,7 +29,8 @@ struct ReliabilityResult {
 };
 
 /// Strikes every section that fails now and then with a permanent fault, and adds up the year. What
-/// has no supply in normal operation is passed over.
-ReliabilityResult reliability(FaultStudy& study, const Costs& costs = {});
+/// has no supply in normal operation is passed over. No result when the time of the calculation
+/// doesn't suffice for all faults.
+std::optional<ReliabilityResult> reliability(FaultStudy& study, const Costs& costs = {});
 
 }  // namespace der::flisr

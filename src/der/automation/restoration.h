@@ -22,11 +22,18 @@ struct Operation {
 
 /// How it goes on after a trip.
 struct Course {
-  Configuration closed;
-  /// When each zone had supply again, s; 0 for one that kept it, absent for one without.
+  Supply supply;
+  /// When each zone that the trip cut off had supply again, s.
   std::vector<std::optional<double>> supplied_at;
-  std::vector<Event> log;
   std::vector<Operation> ops;
+  bool is_told = true;  ///< in the log
+  std::vector<Event> log;
+
+  /// `text` makes the line, which takes longer than what it tells.
+  template <class Text>
+  void tell(double t, Text text) {
+    if (is_told) log.push_back({t, text()});
+  }
 };
 
 /// Switching by the same hands.
@@ -40,6 +47,6 @@ struct Phase {
 
 /// Cuts the isolated zones off, then gives supply back step by step. Returns the time of the last
 /// operation.
-double restore(const Situation& situation, const Phase& phase, Course& course);
+double restore(Situation& situation, const Phase& phase, Course& course);
 
 }  // namespace der::flisr

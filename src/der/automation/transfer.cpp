@@ -1,89 +1,111 @@
 #include "der/automation/transfer.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace der::flisr {
 namespace {
 
 bool overlap(const ZoneSet& a, const ZoneSet& b) {
-  for (std::size_t zone = 0; zone < a.size(); ++zone) {
-    if (a[zone] && b[zone]) return true;
-  }
-  return false;
+  return std::any_of(a.members().begin(), a.members().end(), [&](int zone) { return b[zone]; });
 }
 
 ZoneSet join(ZoneSet set, const ZoneSet& other) {
-  for (std::size_t zone = 0; zone < set.size(); ++zone) set[zone] = set[zone] || other[zone];
+  for (const int zone : other.members()) set.insert(zone);
   return set;
 }
 
-Configuration after(Configuration closed, const Transfer& transfer) {
-  for (const int device : transfer.opened) closed[device] = false;
-  closed[transfer.device] = true;
-  return closed;
+Supply after(Supply supply, const Transfer& transfer) {
+  transfer.apply(supply);
+  return supply;
 }
 
-const Transfer* best_of(const std::vector<Transfer>& transfers) {
-  const Transfer* best = nullptr;
-  for (const Transfer& transfer : transfers) {
-    if (transfer.has_gain() && (!best || transfer.gain() > best->gain())) best = &transfer;
-  }
-  return best;
+// More customers count first, then more kW, then the order of the switches. This alone counts among
+// transfers without gain.
+bool is_better(const Transfer& a, const Transfer& b) {
+  const auto gain = [](const Transfer& transfer) {
+    return transfer.has_gain() ? std::pair(transfer.customers, transfer.kw) : std::pair(0.0, 0.0);
+  };
+  return std::tuple(gain(a), b.device) > std::tuple(gain(b), a.device);
 }
 
 }  // namespace
 
-std::optional<Transfer> TransferSearch::next(const Configuration& closed) const {
-  const State now = state(closed);
-  const std::vector<Transfer> steps = all(now);
-  if (const Transfer* best = best_of(steps)) return *best;
-  return passage(now, steps);
+void Transfer::apply(Supply& supply) const {
+  for (const int number : opened) supply.closed[number] = false;
+  supply.closed[device] = true;
+  for (const int zone : supplied.members()) supply.restored.insert(zone);
 }
 
-TransferSearch::State TransferSearch::state(const Configuration& closed) const {
-  return {closed, zones_.energized(closed),
-          &situation_.checks.check_config(closed, situation_.generating)};
+std::optional<Transfer> TransferSearch::next(const Supply& supply) const {
+  const std::vector<Transfer> steps = this->steps(supply);
+  if (steps.empty()) return std::nullopt;
+  return steps.front().has_gain() ? steps.front() : passage(steps, supply);
 }
 
-std::vector<Transfer> TransferSearch::all(const State& state) const {
+// The possible transfers, the best first. Those that can't be the best are left out once one has a
+// gain.
+std::vector<Transfer> TransferSearch::steps(const Supply& supply) const {
   std::vector<Transfer> found;
-  for (std::size_t device = 0; device < operable_.size(); ++device) {
-    if (state.closed[device] || !operable_[device]) continue;
-    if (auto transfer = over(static_cast<int>(device), state)) {
-      found.push_back(std::move(*transfer));
-    }
+  for (const Transfer& whole : whole_parts(supply)) {
+    if (!found.empty() && found.front().has_gain() && is_better(found.front(), whole)) break;
+    auto transfer = attempt(whole.device, whole.supplied, supply);
+    if (!transfer) transfer = partial(whole, supply);
+    if (!transfer) continue;
+    const auto place = std::upper_bound(found.begin(), found.end(), *transfer, is_better);
+    found.insert(place, std::move(*transfer));
   }
   return found;
 }
 
-std::optional<Transfer> TransferSearch::over(int device, const State& state) const {
-  const auto& [data, a, b] = zones_.devices[device];
-  if (state.energized[a] == state.energized[b]) return std::nullopt;
-  const int dead = state.energized[a] ? b : a;
-  const ZoneSet whole = zones_.reach(dead, state.closed);
-  if (overlap(whole, isolated_)) return std::nullopt;
-  if (auto transfer = attempt(device, whole, state)) return transfer;
-  return partial(device, dead, state);
+// What each switch would supply if the feeder could carry it, in the same order.
+std::vector<Transfer> TransferSearch::whole_parts(const Supply& supply) const {
+  std::vector<Transfer> parts;
+  for (const int device : situation_.devices) {
+    const Zones::Device& ends = zones_.devices[device];
+    const bool is_live = situation_.has_supply(ends.a, supply);
+    if (supply.closed[device] || !operable_[device] ||
+        situation_.has_supply(ends.b, supply) == is_live) {
+      continue;
+    }
+    Transfer whole{.device = device,
+                   .supplied = zones_.reach(is_live ? ends.b : ends.a, supply.closed)};
+    if (overlap(whole.supplied, isolated_)) continue;
+    count(whole, 0);  // a part of it may do without loads that are negative
+    parts.push_back(std::move(whole));
+  }
+  std::sort(parts.begin(), parts.end(), is_better);
+  return parts;
+}
+
+// Adds up what the trip cut off among the zones, and no value below `least`.
+void TransferSearch::count(Transfer& transfer, double least) const {
+  for (const int zone : situation_.cut) {
+    if (!transfer.supplied[zone]) continue;
+    transfer.customers += std::max(least, zones_.customers[zone]);
+    transfer.kw += std::max(least, zones_.p_kw[zone]);
+  }
 }
 
 // Starts with what can't be divided behind the switch, and adds what is next to it as long as the
 // feeder can carry it.
-std::optional<Transfer> TransferSearch::partial(int device, int dead, const State& state) const {
+std::optional<Transfer> TransferSearch::partial(const Transfer& whole, const Supply& supply) const {
   const auto block = [&](int zone) {
     return zones_.spread(zones_.only(zone),
-                         [&](int joint) { return state.closed[joint] && !operable_[joint]; });
+                         [&](int joint) { return supply.closed[joint] && !operable_[joint]; });
   };
-  auto widest = attempt(device, block(dead), state);
-  for (bool grown = widest.has_value(); grown;) {
-    grown = false;
-    for (std::size_t joint = 0; joint < operable_.size(); ++joint) {
-      const auto& [data, a, b] = zones_.devices[joint];
-      if (!state.closed[joint] || widest->supplied[a] == widest->supplied[b]) continue;
-      const ZoneSet next = block(widest->supplied[a] ? b : a);
-      if (auto wider = attempt(device, join(widest->supplied, next), state)) {
-        widest = std::move(wider);
-        grown = true;
-      }
+  auto widest = attempt(whole.device, block(whole.supplied.members().front()), supply);
+  if (!widest) return std::nullopt;
+  const std::vector<int>& devices = situation_.devices;
+  std::size_t in_vain = 0;  // attempts in a row
+  for (std::size_t k = 0; in_vain < devices.size(); ++k, ++in_vain) {
+    const int joint = devices[k % devices.size()];
+    const Zones::Device& ends = zones_.devices[joint];
+    if (!supply.closed[joint] || widest->supplied[ends.a] == widest->supplied[ends.b]) continue;
+    const ZoneSet next = block(widest->supplied[ends.a] ? ends.b : ends.a);
+    if (auto wider = attempt(whole.device, join(widest->supplied, next), supply)) {
+      widest = std::move(wider);
+      in_vain = 0;
     }
   }
   return widest;
@@ -91,54 +113,39 @@ std::optional<Transfer> TransferSearch::partial(int device, int dead, const Stat
 
 // Closes the switch after cutting the dead part off around `supplied`.
 std::optional<Transfer> TransferSearch::attempt(int device, const ZoneSet& supplied,
-                                                const State& state) const {
+                                                const Supply& supply) const {
   Transfer transfer{.device = device, .supplied = supplied};
-  for (std::size_t joint = 0; joint < operable_.size(); ++joint) {
-    const auto& [data, a, b] = zones_.devices[joint];
-    if (state.closed[joint] && supplied[a] != supplied[b]) {
-      transfer.opened.push_back(static_cast<int>(joint));
+  for (const int joint : situation_.devices) {
+    const Zones::Device& ends = zones_.devices[joint];
+    if (supply.closed[joint] && supplied[ends.a] != supplied[ends.b]) {
+      transfer.opened.push_back(joint);
     }
   }
-  transfer.check =
-      &situation_.checks.check_config(after(state.closed, transfer), situation_.generating);
-  if (!is_acceptable(*transfer.check, *state.check)) return std::nullopt;
-  for (int zone = 0; zone < zones_.count(); ++zone) {
-    if (!supplied[zone] || !situation_.cut[zone]) continue;
-    transfer.customers += zones_.customers[zone];
-    transfer.kw += zones_.p_kw[zone];
-  }
+  if (!situation_.can_carry(device, supply, after(supply, transfer))) return std::nullopt;
+  count(transfer);
   return transfer;
 }
 
-// A limit may stay exceeded as far as it was in normal operation, or is without the transfer.
-bool TransferSearch::is_acceptable(const Check& check, const Check& before) const {
-  constexpr double same = 1e-6;  // pu, above what separates two load flows of one state
-  return check.msg.empty() &&
-         std::all_of(check.excess.begin(), check.excess.end(), [&](const Check::Excess& excess) {
-           return excess.by <= same + std::max(situation_.normal.excess_at(excess.limit),
-                                               before.excess_at(excess.limit));
-         });
-}
-
-std::optional<Transfer> TransferSearch::passage(const State& state,
-                                                const std::vector<Transfer>& steps) const {
+// Steps without gain may lead to one with a gain.
+std::optional<Transfer> TransferSearch::passage(const std::vector<Transfer>& steps,
+                                                const Supply& supply) const {
   struct Way {
     const Transfer* first;
-    Configuration closed;  // at its end
+    Supply supply;  // at its end
   };
   std::vector<Way> ways;
   ZoneSet seen = zones_.none();
-  const auto add = [&](const Transfer* first, const Configuration& closed, const Transfer& last) {
+  const auto add = [&](const Transfer* first, const Supply& before, const Transfer& last) {
     if (overlap(seen, last.supplied)) return;
     seen = join(seen, last.supplied);
-    ways.push_back({first, after(closed, last)});
+    ways.push_back({first, after(before, last)});
   };
-  for (const Transfer& step : steps) add(&step, state.closed, step);
+  for (const Transfer& step : steps) add(&step, supply, step);
   for (std::size_t k = 0; k < ways.size(); ++k) {
     const Way way = ways[k];
-    const std::vector<Transfer> further = all(this->state(way.closed));
-    if (best_of(further)) return *way.first;
-    for (const Transfer& next : further) add(way.first, way.closed, next);
+    const std::vector<Transfer> further = this->steps(way.supply);
+    if (!further.empty() && further.front().has_gain()) return *way.first;
+    for (const Transfer& next : further) add(way.first, way.supply, next);
   }
   return std::nullopt;
 }

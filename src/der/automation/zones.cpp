@@ -54,7 +54,7 @@ Zones::Zones(const DistGrid& grid) {
       const int b = of_node[edge.b];
       devices_at_[a].push_back(static_cast<int>(devices.size()));
       if (b != a) devices_at_[b].push_back(static_cast<int>(devices.size()));
-      devices.push_back({&*edge.switch_, a, b});
+      devices.push_back({&*edge.switch_, &edge, a, b});
     } else if (!edge.name.empty()) {
       sections[a].push_back(edge.name);
     }
@@ -65,7 +65,7 @@ Zones::Zones(const DistGrid& grid) {
 
 ZoneSet Zones::only(int zone) const {
   ZoneSet set = none();
-  set[zone] = true;
+  set.insert(zone);
   return set;
 }
 
@@ -75,24 +75,29 @@ Configuration Zones::normal_closed() const {
   return closed;
 }
 
+// Searches from the zone, which leads past little else than the feeder that it lies on.
 std::vector<Zones::Step> Zones::path_to(int zone, const Configuration& closed) const {
+  struct Way {
+    Step step;         // into the zone from which the search came
+    std::size_t next;  // way from there
+    int zone;          // before the switch
+  };
   const int source = of_node[DistGrid::SRC];
-  std::vector<std::optional<int>> fed_by(count());  // the switch towards the source
-  std::vector<int> queue = {source};
-  for (std::size_t next = 0; next < queue.size() && queue[next] != zone; ++next) {
-    for (const int device : devices_at_[queue[next]]) {
-      const int far = devices[device].other(queue[next]);
-      if (far == source || fed_by[far] || !closed[device]) continue;
-      fed_by[far] = device;
-      queue.push_back(far);
+  std::vector<Way> ways = {{{}, 0, zone}};
+  ZoneSet seen = only(zone);
+  for (std::size_t k = 0; k < ways.size() && ways.back().zone != source; ++k) {
+    const int near = ways[k].zone;
+    for (const int device : devices_at_[near]) {
+      const int far = devices[device].other(near);
+      if (seen[far] || !closed[device]) continue;
+      seen.insert(far);
+      ways.push_back({{device, near}, k, far});
+      if (far == source) break;
     }
   }
   std::vector<Step> path;
-  while (fed_by[zone]) {
-    path.push_back({*fed_by[zone], zone});
-    zone = devices[*fed_by[zone]].other(zone);
-  }
-  std::reverse(path.begin(), path.end());
+  if (ways.back().zone != source) return path;
+  for (std::size_t k = ways.size() - 1; k > 0; k = ways[k].next) path.push_back(ways[k].step);
   return path;
 }
 

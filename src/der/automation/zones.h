@@ -9,8 +9,26 @@ namespace der::flisr {
 
 /// The closed switches, by their number.
 using Configuration = std::vector<bool>;
-/// Some of the zones, by their number.
-using ZoneSet = std::vector<bool>;
+
+/// Some of the zones, by their number. A loop over them costs their count, not that of the grid.
+class ZoneSet {
+ public:
+  explicit ZoneSet(int zones) : has_(zones) {}
+
+  bool operator[](int zone) const { return has_[zone]; }
+  void insert(int zone) {
+    if (has_[zone]) return;
+    has_[zone] = true;
+    members_.push_back(zone);
+  }
+
+  /// In the order in which they came.
+  const std::vector<int>& members() const { return members_; }
+
+ private:
+  std::vector<bool> has_;
+  std::vector<int> members_;
+};
 
 /// The zones of a feeder: the parts that no switch divides, so that each is supplied or cut off as
 /// a whole. They are numbered in the order of their first nodes; the network above the feeder is
@@ -22,10 +40,12 @@ class Zones {
   /// breaker is number 0.
   struct Device {
     const Switch* data;
+    const GEdge* edge;
     int a;  ///< zones at its ends
     int b;
 
     int other(int zone) const { return zone == a ? b : a; }
+    int node_in(int zone) const { return zone == a ? edge->a : edge->b; }
   };
   /// One switch on the way from the source to a zone.
   struct Step {
@@ -42,8 +62,11 @@ class Zones {
   std::vector<Device> devices;
 
   int count() const { return static_cast<int>(customers.size()); }
-  ZoneSet none() const { return ZoneSet(customers.size()); }
+  ZoneSet none() const { return ZoneSet(count()); }
   ZoneSet only(int zone) const;
+
+  /// The switches at the border of a zone, by their number.
+  const std::vector<int>& devices_at(int zone) const { return devices_at_[zone]; }
 
   /// The zones joined to those of `zones` by switches that `crosses` accepts by their number.
   template <class Crosses>
@@ -66,18 +89,10 @@ class Zones {
 
 template <class Crosses>
 ZoneSet Zones::spread(ZoneSet zones, Crosses crosses) const {
-  std::vector<int> pending;
-  for (int zone = 0; zone < count(); ++zone) {
-    if (zones[zone]) pending.push_back(zone);
-  }
-  while (!pending.empty()) {
-    const int zone = pending.back();
-    pending.pop_back();
+  for (std::size_t k = 0; k < zones.members().size(); ++k) {
+    const int zone = zones.members()[k];
     for (const int device : devices_at_[zone]) {
-      const int far = devices[device].other(zone);
-      if (zones[far] || !crosses(device)) continue;
-      zones[far] = true;
-      pending.push_back(far);
+      if (crosses(device)) zones.insert(devices[device].other(zone));
     }
   }
   return zones;

@@ -10,9 +10,6 @@
 namespace der::milp {
 namespace {
 
-// What is left to the calculation after a solve that used all of its time.
-constexpr double answer_seconds = 1.5;
-
 // The presolve rule that substitutes sums of columns. It cuts off the optimum of some programmes,
 // and the next best point is then called optimal (HiGHS 1.10.0). Linear programmes are safe, and
 // the large ones take twice as long without it.
@@ -85,8 +82,7 @@ void require_bounds(const Series& lo, const Series& hi, const char* what,
 }  // namespace
 
 double time_for_solve(double time_limit) {
-  const double left = CalculationDeadline::current().seconds() - answer_seconds;
-  return std::max(0.1, std::min(time_limit, left));
+  return std::max(0.1, std::min(time_limit, CalculationDeadline::seconds_to_search()));
 }
 
 struct Solver::Programme {

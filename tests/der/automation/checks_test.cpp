@@ -42,17 +42,33 @@ TEST(BalancedLoadFlow, IsThatOfTheThreePhases) {
   const Zones zones(drawing.grid);
   Checks checks(drawing.grid, zones, {.loading_max = 30});
   const Configuration closed = zones.normal_closed();
-  const ZoneSet all(zones.count(), true);
-  const Check& check = checks.check_config(closed, all);
+  const Check check = checks.check_config(closed, zones.none());
   EXPECT_NEAR(check.v_min, expected.bus("B")[0], 1e-6);
   EXPECT_NEAR(check.v_max, 1.02, 1e-6);
   EXPECT_NEAR(check.loading, expected.loading_pct[0], 1e-3);
   ASSERT_EQ(check.excess.size(), 1u);
   EXPECT_NEAR(check.excess[0].by, check.loading / 100 - 0.3, 1e-9);
-  EXPECT_NEAR(std::abs(checks.voltages(closed, all)[drawing.node("A")]), expected.bus("A")[0],
-              1e-6);
-  EXPECT_LT(checks.check_config(closed, zones.none()).v_min, check.v_min - 1e-3);
-  EXPECT_EQ(checks.count(), 2u);
+  EXPECT_NEAR(std::abs(checks.voltages(closed, zones.none())[drawing.node("A")]),
+              expected.bus("A")[0], 1e-6);
+  EXPECT_LT(checks.check_config(closed, zones.reach(1, closed)).v_min, check.v_min - 1e-3)
+      << "without the inverter";
+}
+
+// 400 kW over 20 ohm at 20 kV are 2 %, 1200 kW 6 %.
+TEST(Checks, LookAtOneFeederOrAtAll) {
+  GridDrawing drawing("S");
+  drawing.section("S", "A", {.z = 20}).load("A", 1, 400);
+  drawing.section("S", "B", {.z = 20}).load("B", 1, 1200);
+  const Zones zones(drawing.grid);
+  Checks checks(drawing.grid, zones, {});
+  const Configuration closed = zones.normal_closed();
+  const auto v_min = [&](const char* node) {
+    return checks.check_feeder(drawing.node(node), closed, zones.none()).v_min;
+  };
+  EXPECT_NEAR(v_min("A"), 0.98, 1e-3);
+  EXPECT_NEAR(v_min("B"), 0.936, 1e-3);
+  EXPECT_EQ(v_min("S"), 1) << "which lies on neither";
+  EXPECT_EQ(checks.check_config(closed, zones.none()).v_min, v_min("B"));
 }
 
 TEST(Checks, SayWhatCannotBeOperated) {
@@ -70,7 +86,7 @@ TEST(Checks, SayWhatCannotBeOperated) {
     const Zones zones(drawing.grid);
     Checks checks(drawing.grid, zones, {});
     EXPECT_EQ(checks.check_config(zones.normal_closed(), zones.none()).msg, c.msg);
-    const Check& dead = checks.check_config(Configuration(zones.devices.size()), zones.none());
+    const Check dead = checks.check_config(Configuration(zones.devices.size()), zones.none());
     EXPECT_EQ(dead.msg, "");
     EXPECT_EQ(dead.v_min, 1);
   }

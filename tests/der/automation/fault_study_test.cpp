@@ -31,7 +31,11 @@ class Played {
 
   /// With automation and without it, s.
   std::pair<double, double> interruption(const Scenario& scenario, const std::string& node) {
-    return {scenario.t_auto[zone(node)], scenario.t_manual[zone(node)]};
+    const auto in_zone = [&](const Interruptions& interruptions) {
+      const double* seconds = interruptions.find(zone(node));
+      return seconds ? *seconds : 0;
+    };
+    return {in_zone(scenario.t_auto), in_zone(scenario.t_manual)};
   }
 
  private:
@@ -153,6 +157,35 @@ TEST(FaultStudy, WhoLivesWithALowVoltageGetsItBack) {
       .load("B", 10, 400);
   Played feeders(drawing);
   EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "B").first, 50.1);
+}
+
+// F could join H, whose transformer also supplies M: with 300 kW more M would stand at 0.915 pu.
+TEST(FaultStudy, ATransferMayNotHarmOthersBehindTheTransformer) {
+  GridDrawing drawing = two_feeders();
+  drawing.edge("D2").a = drawing.node("S2");
+  drawing.section("HV", "S")
+      .section("HV", "S2", {.z = 20})
+      .device("S2", "K", {.name = "D3", .kind = "breaker"})
+      .section("K", "M", {.z = 20})
+      .load("M", 5, 500);
+  drawing.grid.set_source(drawing.node("HV"));
+  for (const auto& [vmin, minutes] : {std::pair{0.92, 240}, {0.9, 80}}) {
+    Played feeders(drawing, {.limits = {.vmin = vmin}});
+    EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60) << vmin;
+  }
+}
+
+TEST(FaultStudy, EarlierFaultsChangeNothing) {
+  GridDrawing drawing = two_feeders();
+  drawing.edge("HG").ampacity = 25;  // 866 kW
+  drawing.edge("I2").switch_->remote = true;
+  Played all(drawing);
+  for (const char* node : {"B", "D", "F", "H", "S", "B", "D"}) {
+    const Scenario expected = Played(drawing).fault_at(node);
+    const Scenario scenario = all.fault_at(node);
+    EXPECT_EQ(scenario.t_auto, expected.t_auto) << node;
+    EXPECT_EQ(scenario.t_manual, expected.t_manual) << node;
+  }
 }
 
 // X has never had supply, and the line to H can carry either F or X.

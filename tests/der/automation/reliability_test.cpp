@@ -17,10 +17,10 @@ TEST(Reliability, AddsUpTheFaultsOfAYear) {
   drawing.section("B", "B2", {.rate = 0.3}).section("X", "Y", {.rate = 5});
   drawing.edge("I1").rate = 9;
   FaultStudy study(drawing.grid, {});
-  const ReliabilityResult result = reliability(study, {.discount = 0});
+  const ReliabilityResult result = reliability(study, {.discount = 0}).value();
   ASSERT_EQ(result.per_element.size(), 2u) << "switches do not fail, nor does what has no voltage";
   EXPECT_EQ(drawing.grid.edges[result.per_element[1].edge].name, "BB2");
-  EXPECT_EQ(result.per_element[0].automated.CMI, 10 * 240);
+  EXPECT_EQ(result.per_element[0].toll.automated.CMI, 10 * 240);
   const double saved = 0.5 * 500 * (6600 - 50.1) / 3600;
   const std::vector<std::pair<const char*, double>> expected = {
       {"clients", 100},
@@ -45,7 +45,7 @@ TEST(Reliability, AddsUpTheFaultsOfAYear) {
   EXPECT_EQ(result.kpi.size(), 17u);
 
   // 8 % over 15 years
-  EXPECT_NEAR(*reliability(study).kpi.at("annuité de l'investissement (F/an)").number(),
+  EXPECT_NEAR(*reliability(study)->kpi.at("annuité de l'investissement (F/an)").number(),
               17.8e6 * 0.116829545, 1);
   EXPECT_THROW(reliability(study, {.years = 0}), Error);
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "der/automation/fault_location.h"
 #include "grids.h"
 
@@ -10,10 +12,8 @@ namespace {
 using namespace der::flisr;
 
 std::vector<int> members(const ZoneSet& zones) {
-  std::vector<int> list;
-  for (std::size_t zone = 0; zone < zones.size(); ++zone) {
-    if (zones[zone]) list.push_back(static_cast<int>(zone));
-  }
+  std::vector<int> list = zones.members();
+  std::sort(list.begin(), list.end());
   return list;
 }
 
