@@ -218,6 +218,13 @@ void SparseSolver<T>::solve(std::span<T> right_side) const {
 }
 
 template <class T>
+void SparseSolver<T>::solve_adjoint(std::span<T> right_side) const {
+  if (right_side.empty()) return;
+  assert(factors_->numeric && static_cast<int>(right_side.size()) == factors_->symbolic->n);
+  factors_->solve(right_side.data(), true);
+}
+
+template <class T>
 bool SparseSolver<T>::condition_exceeds(double limit, const SparseMatrix<T>& matrix) const {
   if (matrix.size() == 0) return false;
   Factors& factors = *factors_;

@@ -92,7 +92,7 @@ double CurrentLimits::distance() const {
 bool CurrentLimits::search() {
   constexpr int most_rounds = 50;
   constexpr double precision = 1e-11;
-  constexpr double slow = 0.1;
+  constexpr double slow = 0.01;
   constexpr double least_share = 1e-3;
   double error = find_errors();
   double reduction = 0;
@@ -160,7 +160,8 @@ void CurrentLimits::find_step() {
   }
   const VectorXd changes = Eigen::Map<Eigen::MatrixXd>(inverse_.data(), size, size) * errors;
   const std::size_t count = sources.size();
-  for (Eigen::Index k = 0; k < size; k += 2) {
+  const bool are_others = shortened_.size() < count;
+  for (Eigen::Index k = 0; are_others && k < size; k += 2) {
     const int j = shortened_[k / 2];
     const Vector2d excess = derivative_of_excess(sources[j]) * changes.segment<2>(k);
     for (std::size_t i = 0; i < count; ++i) {

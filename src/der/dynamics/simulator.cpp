@@ -152,16 +152,16 @@ void RMSSimulator::solve() {
   dirty = false;
 }
 
-std::span<const Complex> RMSSimulator::voltages() {
+Complex RMSSimulator::voltage(int bus) {
   solve();
-  return system_.voltages();
+  return system_.voltage(bus);
 }
 
 void RMSSimulator::record(Recording& recording) {
   recording.t.push_back(t_);
-  const std::span<const Complex> V = voltages();
+  const std::span<const Complex> V = system_.voltages();
   for (std::size_t bus = 0; bus < V.size(); ++bus) {
-    const double magnitude = std::abs(V[bus]);
+    const double magnitude = std::sqrt(std::norm(V[bus]));
     if (!(magnitude <= highest_voltage)) throw diverged(t_);
     recording.V[bus].push_back(magnitude);
   }

@@ -66,8 +66,8 @@ class RMSSimulator {
   std::vector<LogEntry> log_extra;  ///< goes into the record of events
   bool dirty = true;                ///< the network or a parameter has changed since it was solved
 
-  /// The present voltages of all buses.
-  std::span<const Complex> voltages();
+  /// The present voltage of a bus.
+  Complex voltage(int bus);
 
  private:
   void act(const Event& event, Recording& recording);

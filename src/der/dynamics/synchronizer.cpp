@@ -113,9 +113,8 @@ void Synchronizer::measure(RMSSimulator& simulator, double dt) {
   constexpr double least_voltage = 1e-6;
   constexpr double filter = 0.05;  // s
   const RLine& line = simulator.net.lines[request_.line];
-  const std::span<const Complex> V = simulator.voltages();
-  Complex island = V[line.i] / line.tap;
-  Complex grid = V[line.j];
+  Complex island = simulator.voltage(line.i) / line.tap;
+  Complex grid = simulator.voltage(line.j);
   if (!island_at_i_) std::swap(island, grid);
   const bool has_phase = std::abs(island) > least_voltage && std::abs(grid) > least_voltage;
   Difference now{has_phase ? std::arg(island / grid) : 0, std::abs(island) - std::abs(grid), 0};

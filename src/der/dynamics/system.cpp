@@ -212,9 +212,9 @@ void System::limit_currents() {
   }
   const bool is_settled = limits_.settle();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
-    network_.inputs[links_[limited_[k]].bus] -= limits_.sources[k].excess();
+    const CurrentLimits::Source& source = limits_.sources[k];
+    if (source.is_short()) network_.add(links_[limited_[k]].bus, -source.excess());
   }
-  network_.solve();
   find_terminals();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
     const CurrentLimits::Source& source = limits_.sources[k];

@@ -43,6 +43,7 @@ class System {
                    std::vector<double>& result) const;
   void record(const Devices& devices, const std::vector<double>& states, double t,
               std::vector<DeviceRecord>& records) const;
+  Complex voltage(int bus) { return network_.at(bus); }
   /// The voltages of all buses.
   std::span<const Complex> voltages() { return {network_.everywhere().data(), buses_}; }
   /// True when the voltage at a device exceeds the limit or is no number.

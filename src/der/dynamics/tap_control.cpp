@@ -21,7 +21,7 @@ class TapRegulator {
     constexpr double interval = 0.05;
     if (t_sample_ && t - *t_sample_ < interval) return false;
     t_sample_ = t;
-    const double v = std::abs(simulator.voltages()[control_.bus]);
+    const double v = std::abs(simulator.voltage(control_.bus));
     if (const int move = wanted_move(v, t)) {
       const int before = pos_;
       pos_ += move;
