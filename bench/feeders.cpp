@@ -60,12 +60,16 @@ void load_flow(benchmark::State& state) {
   state.counters["sweeps"] = sweeps;
 }
 
-// What one more load flow takes on a feeder that is made ready.
+// What one more load flow takes on a feeder that is made ready, with slightly other loads.
 void next_load_flow(benchmark::State& state) {
   const Feeder feeder = radial_feeder(static_cast<int>(state.range(0)));
   loadflow3ph::Sweep sweep(feeder);
   int sweeps = 0;
-  for (auto _ : state) sweeps = sweep.solve().iterations;
+  double load_scale = 1;
+  for (auto _ : state) {
+    load_scale = 2.01 - load_scale;
+    sweeps = sweep.solve({.load_scale = load_scale}).iterations;
+  }
   count_buses(state, "per_bus_and_sweep", static_cast<double>(state.range(0)) * sweeps);
 }
 

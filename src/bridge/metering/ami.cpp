@@ -89,7 +89,7 @@ Supply run_load_flows(DrawnFeeder& drawn, const Stations& stations, const Popula
       sweep.set_load(load_of.at(&dipole), {kw, kw * dipole.Qload / dipole.Pload});
     }
     for (std::size_t k = 0; k < production.available.size(); ++k) {
-      sweep.inverters[k].p_kw = production.available[k][step];
+      sweep.set_power(k, production.available[k][step]);
     }
     const der::LoadFlowResult result = sweep.solve();
     if (!result.converged) {

@@ -23,7 +23,7 @@ NetworkState check_network(const Topology& topology, const std::vector<SetPoints
   der::loadflow3ph::Sweep sweep(feeder);
   NetworkState state;
   for (std::size_t step = 0; step < load_factors.size(); ++step) {
-    for (std::size_t k = 0; k < units.size(); ++k) sweep.inverters[k].p_kw = units[k].power[step];
+    for (std::size_t k = 0; k < units.size(); ++k) sweep.set_power(k, units[k].power[step]);
     const der::LoadFlowResult result = sweep.solve({.load_scale = load_factors[step]});
     if (!result.converged) {
       throw refusal(texts::format("balayage non convergé au pas %d", {step}));

@@ -40,9 +40,6 @@ class Run {
   Run(const Strategy& strategy, const Study& study, Evaluator& evaluator)
       : strategy_(strategy), study_(study), evaluator_(evaluator) {
     evaluator.start(strategy.control);
-    for (const CapBank& bank : study.caps) setting_.steps.push_back(bank.step0);
-    if (strategy.control == Evaluator::Control::setting)
-      setting_.q.resize(study.feeder.ders.size());
     record_.code = strategy.code;
     record_.title = strategy.title;
     record_.cap.resize(study.caps.size());
@@ -55,10 +52,10 @@ class Run {
     for (std::size_t step = 0; step < study_.load_profile.size(); ++step) {
       const std::vector<double> p_kw = power_at(step);
       evaluator_.set_step(study_.load_profile[step], p_kw);
-      const Setting former = setting_;
-      const LoadFlowResult result = decide(p_kw);
+      const Setting former = evaluator_.setting();
+      decide(p_kw);
       count_operations(former);
-      record(result);
+      record(evaluator_.result());
     }
     add_up();
     return std::move(record_);
@@ -66,9 +63,9 @@ class Run {
 
  private:
   std::vector<double> power_at(std::size_t step) const;
-  LoadFlowResult decide(const std::vector<double>& p_kw);
-  LoadFlowResult let_relays_act();
-  LoadFlowResult optimise(const std::vector<double>& p_kw);
+  void decide(const std::vector<double>& p_kw);
+  void let_relays_act();
+  void optimise(const std::vector<double>& p_kw);
   void count_operations(const Setting& former);
   void record(const LoadFlowResult& result);
   void add_up();
@@ -76,7 +73,6 @@ class Run {
   const Strategy& strategy_;
   const Study& study_;
   Evaluator& evaluator_;
-  Setting setting_;
   StrategyResult record_;
   int tap_operations_ = 0;
   int bank_operations_ = 0;
@@ -92,49 +88,53 @@ std::vector<double> Run::power_at(std::size_t step) const {
   return p_kw;
 }
 
-LoadFlowResult Run::decide(const std::vector<double>& p_kw) {
-  if (strategy_.central) return optimise(p_kw);
-  if (strategy_.control == Evaluator::Control::volt_var) return let_relays_act();
-  return evaluator_.run(setting_);
+void Run::decide(const std::vector<double>& p_kw) {
+  if (strategy_.central) {
+    optimise(p_kw);
+  } else if (strategy_.control == Evaluator::Control::volt_var) {
+    let_relays_act();
+  } else {
+    evaluator_.run();
+  }
 }
 
 // Each relay sees the same voltages and moves its bank by at most one step at a time.
-LoadFlowResult Run::let_relays_act() {
+void Run::let_relays_act() {
   int passes = 1;
   for (const CapBank& bank : study_.caps) passes = std::max(passes, bank.n_steps + 1);
   for (bool moved = true; moved && passes > 0; --passes) {
     moved = false;
-    const LoadFlowResult result = evaluator_.run(setting_);
+    evaluator_.run();
+    const LoadFlowResult result = evaluator_.result();
     for (std::size_t k = 0; k < study_.caps.size(); ++k) {
       const CapBank& bank = study_.caps[k];
       const double v = result.v_mean(*study_.feeder.buses.place(bank.bus));
       const int raises = bank.q_step_kvar >= 0 ? 1 : -1;
-      const int wanted = setting_.steps[k] + (v < bank.v_lo ? raises : v > bank.v_hi ? -raises : 0);
-      if (wanted == setting_.steps[k] || wanted < 0 || wanted > bank.n_steps) continue;
-      setting_.steps[k] = wanted;
+      const int present = evaluator_.setting().steps[k];
+      const int wanted = present + (v < bank.v_lo ? raises : v > bank.v_hi ? -raises : 0);
+      if (wanted == present || wanted < 0 || wanted > bank.n_steps) continue;
+      evaluator_.set_steps(k, wanted);
       moved = true;
     }
   }
-  return evaluator_.run(setting_);
+  evaluator_.run();
 }
 
-LoadFlowResult Run::optimise(const std::vector<double>& p_kw) {
+void Run::optimise(const std::vector<double>& p_kw) {
   std::vector<double> q_max;
-  for (std::size_t k = 0; k < setting_.q.size(); ++k) {
+  for (std::size_t k = 0; k < evaluator_.setting().q.size(); ++k) {
     const double s_kva = study_.feeder.ders[k].s_kva;
     q_max.push_back(std::sqrt(std::max(0.0, s_kva * s_kva - p_kw[k] * p_kw[k])));
-    setting_.q[k] = std::clamp(setting_.q[k], -q_max[k], q_max[k]);
+    evaluator_.set_reactive_power(k, std::clamp(evaluator_.setting().q[k], -q_max[k], q_max[k]));
   }
-  Search search(evaluator_, study_.caps, study_.params, setting_, q_max);
-  LoadFlowResult result = std::move(search.result());
-  setting_ = search.best();
-  return result;
+  Search(evaluator_, study_.caps, study_.params, q_max);
 }
 
 void Run::count_operations(const Setting& former) {
-  tap_operations_ += std::abs(setting_.tap - former.tap);
-  for (std::size_t k = 0; k < setting_.steps.size(); ++k) {
-    bank_operations_ += std::abs(setting_.steps[k] - former.steps[k]);
+  const Setting& present = evaluator_.setting();
+  tap_operations_ += std::abs(present.tap - former.tap);
+  for (std::size_t k = 0; k < present.steps.size(); ++k) {
+    bank_operations_ += std::abs(present.steps[k] - former.steps[k]);
   }
 }
 
@@ -144,9 +144,9 @@ void Run::record(const LoadFlowResult& result) {
   record_.p_loss.push_back(result.losses().real());
   record_.p_source.push_back(result.S_source.real());
   record_.p_load.push_back(result.S_load.real());
-  record_.tap.push_back(setting_.tap);
-  for (std::size_t k = 0; k < setting_.steps.size(); ++k) {
-    record_.cap[k].push_back(setting_.steps[k]);
+  record_.tap.push_back(evaluator_.setting().tap);
+  for (std::size_t k = 0; k < record_.cap.size(); ++k) {
+    record_.cap[k].push_back(evaluator_.setting().steps[k]);
   }
   for (std::size_t k = 0; k < result.S_der.size(); ++k) {
     record_.p_der[k].push_back(result.S_der[k].real());

@@ -2,23 +2,35 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
+#include <unordered_map>
 
 namespace der::ivvc {
 namespace {
 
-// The feeder of the study. A bank is a load of one step.
-Feeder prepared(Feeder feeder, const std::vector<CapBank>& caps, const IVVCParams& params) {
+Feeder prepared(Feeder feeder, const IVVCParams& params) {
   if (params.cvr) {
     for (Load& load : feeder.loads) {
       if (load.follows_load_factor) load.zip_ = params.zip_;
     }
   }
-  for (const CapBank& bank : caps) {
-    Load& step = feeder.add_load(
-        Load::balanced(bank.bus, 0, -bank.q_step_kvar, bank.name, {.z = 1, .i = 0, .p = 0}));
-    step.follows_load_factor = false;
-  }
   return feeder;
+}
+
+// Adds a load of 1 kvar, supplied, for the banks of each bus, and returns the load of each bank.
+std::vector<std::size_t> add_banks(const std::vector<CapBank>& caps, Feeder& feeder) {
+  std::unordered_map<std::string_view, std::size_t> load_at;
+  std::vector<std::size_t> loads;
+  for (const CapBank& bank : caps) {
+    const auto [entry, is_first] = load_at.emplace(bank.bus, feeder.loads.size());
+    if (is_first) {
+      Load& load =
+          feeder.add_load(Load::balanced(bank.bus, 0, -1, bank.name, {.z = 1, .i = 0, .p = 0}));
+      load.follows_load_factor = false;
+    }
+    loads.push_back(entry->second);
+  }
+  return loads;
 }
 
 std::vector<bool> buses_behind(const Feeder& feeder,
@@ -37,42 +49,37 @@ std::vector<bool> buses_behind(const Feeder& feeder,
 
 Evaluator::Evaluator(const Feeder& feeder, const std::vector<CapBank>& caps,
                      const IVVCParams& params)
-    : params_(params),
-      feeder_(prepared(feeder, caps, params)),
-      first_bank_(feeder.loads.size()),
+    : caps_(caps),
+      params_(params),
+      feeder_(prepared(feeder, params)),
+      bank_loads_(add_banks(caps, feeder_)),
+      bank_kvar_(feeder_.loads.size()),
       behind_tap_(buses_behind(feeder_, params.oltc)),
-      sweep_(feeder_) {}
+      sweep_(feeder_),
+      voltages_(sweep_.parts().size()) {
+  setting_.steps.resize(caps.size());
+  for (const std::size_t load : bank_loads_) sweep_.scale_load(load, 0);
+}
 
 void Evaluator::start(Control control) {
-  control_ = control;
+  set_tap(0);
+  for (std::size_t bank = 0; bank < caps_.size(); ++bank) set_steps(bank, caps_[bank].step0);
+  setting_.q.assign(control == Control::setting ? feeder_.ders.size() : 0, 0);
   for (std::size_t k = 0; k < feeder_.ders.size(); ++k) {
     DER unit = feeder_.ders[k];
     if (control == Control::volt_var) unit.control.mode = "volt_var";
     if (control == Control::setting) unit.control = {.mode = "q"};
-    sweep_.inverters[k] = Inverter(unit);
+    sweep_.set_inverter(k, Inverter(unit));
   }
 }
 
 void Evaluator::set_step(double load_scale, const std::vector<double>& p_kw) {
   load_scale_ = load_scale;
-  for (std::size_t k = 0; k < p_kw.size(); ++k) sweep_.inverters[k].p_kw = p_kw[k];
-}
-
-LoadFlowResult Evaluator::run(const Setting& setting) {
-  set_tap(setting.tap);
-  for (std::size_t k = 0; k < setting.steps.size(); ++k) {
-    sweep_.scale_load(first_bank_ + k, setting.steps[k]);
-  }
-  if (control_ == Control::setting) {
-    for (std::size_t k = 0; k < setting.q.size(); ++k) sweep_.inverters[k].q_kvar = setting.q[k];
-  }
-  LoadFlowResult result = sweep_.solve({.load_scale = load_scale_});
-  ++n_eval_;
-  if (!result.converged) throw LoadFlowError("load flow non convergé");
-  return result;
+  for (std::size_t k = 0; k < p_kw.size(); ++k) sweep_.set_power(k, p_kw[k]);
 }
 
 void Evaluator::set_tap(int tap) {
+  setting_.tap = tap;
   if (!params_.oltc) {
     sweep_.set_source(feeder_.v_source_pu + tap * params_.tap_step);
     return;
@@ -88,29 +95,60 @@ void Evaluator::set_tap(int tap) {
   sweep_.replace_transformer(moved);
 }
 
-double Evaluator::objective(const LoadFlowResult& result) const {
-  return params_.cvr ? result.S_source.real() : result.losses().real();
+void Evaluator::set_steps(std::size_t bank, int steps) {
+  const std::size_t load = bank_loads_[bank];
+  bank_kvar_[load] += (steps - setting_.steps[bank]) * caps_[bank].q_step_kvar;
+  setting_.steps[bank] = steps;
+  sweep_.scale_load(load, bank_kvar_[load]);
 }
 
-double Evaluator::cost(const LoadFlowResult& result) const {
+void Evaluator::set_reactive_power(std::size_t unit, double q_kvar) {
+  setting_.q[unit] = q_kvar;
+  sweep_.set_reactive_power(unit, q_kvar);
+}
+
+void Evaluator::run() {
+  ++n_eval_;
+  solve();
+}
+
+LoadFlowResult Evaluator::result() {
+  solve();
+  return sweep_.result();
+}
+
+void Evaluator::solve() {
+  if (!sweep_.run({.load_scale = load_scale_})) throw LoadFlowError("load flow non convergé");
+  for (std::size_t k = 0; k < voltages_.size(); ++k) {
+    const loadflow3ph::Part& part = sweep_.parts()[k];
+    if (!part.is_new) continue;
+    voltages_[k] = {};
+    for (const int bus : sweep_.buses(part)) {
+      voltages_[k][behind_tap_[bus] ? 1 : 0].add(sweep_.voltages(bus));
+    }
+  }
+}
+
+double Evaluator::objective() const {
+  const loadflow3ph::Powers powers = sweep_.powers();
+  return params_.cvr ? powers.source.real() : powers.loss.real();
+}
+
+double Evaluator::cost() const {
   constexpr double weight = 50;  // of 1 pu outside the band, in the power of all loads
-  return objective(result) +
-         weight * std::max(1.0, std::abs(result.S_load.real())) * violation(result);
+  return objective() + weight * std::max(1.0, std::abs(sweep_.powers().load.real())) * violation();
 }
 
 // Per unit. The buses ahead of the tap changer and those behind it count apart, so that a voltage
 // that it can't change hides none that it can.
-double Evaluator::violation(const LoadFlowResult& result) const {
-  double low[2] = {0, 0};
-  double high[2] = {0, 0};
-  for (std::size_t bus = 0; bus < behind_tap_.size(); ++bus) {
-    const int side = behind_tap_[bus] ? 1 : 0;
-    for (const double v : result.v_pu[bus]) {  // a missing phase is NaN and compares as false
-      if (v < params_.v_min - low[side]) low[side] = params_.v_min - v;
-      if (v > params_.v_max + high[side]) high[side] = v - params_.v_max;
-    }
+double Evaluator::violation() const {
+  double sum = 0;
+  for (const int side : {0, 1}) {
+    loadflow3ph::VoltageBand all;
+    for (const Sides& part : voltages_) all.add(part[side]);
+    sum += std::max(0.0, params_.v_min - all.low) + std::max(0.0, all.high - params_.v_max);
   }
-  return low[0] + low[1] + high[0] + high[1];
+  return sum;
 }
 
 }  // namespace der::ivvc

@@ -8,79 +8,95 @@
 namespace der::ivvc {
 
 Search::Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVVCParams& params,
-               const Setting& former, const std::vector<double>& q_max)
-    : evaluator_(evaluator),
-      caps_(caps),
-      params_(params),
-      former_(former),
-      q_max_(q_max),
-      best_(former),
-      result_(evaluator.run(former)),
-      value_(evaluator.cost(result_)),
-      charge_(params.op_penalty * std::abs(evaluator.objective(result_))) {
+               const std::vector<double>& q_max)
+    : evaluator_(evaluator), caps_(caps), params_(params), former_(evaluator.setting()) {
+  best_ = value();
+  charge_ = params.op_penalty * std::abs(evaluator.objective());
   for (int pass = 0; pass < params.passes; ++pass) {
-    const double before = value_;
+    const double before = best_;
     move_tap();
     for (std::size_t bank = 0; bank < caps_.size(); ++bank) switch_bank(bank);
-    for (std::size_t unit = 0; unit < q_max_.size(); ++unit) set_reactive_power(unit);
-    if (value_ == before) break;
+    for (std::size_t unit = 0; unit < q_max.size(); ++unit) set_reactive_power(unit, q_max[unit]);
+    if (best_ == before) break;
   }
 }
 
-bool Search::attempt(const Setting& setting) {
-  LoadFlowResult result = evaluator_.run(setting);
-  const double found = value(setting, result);
-  if (!(found < value_ - 1e-6)) return false;
-  best_ = setting;
-  result_ = std::move(result);
-  value_ = found;
+// Of the present setting.
+double Search::value() {
+  evaluator_.run();
+  const int tap_operations = std::abs(evaluator_.setting().tap - former_.tap);
+  return evaluator_.cost() + charge_ * (tap_operations + bank_operations_);
+}
+
+// True when the present setting is better than all before.
+bool Search::improves() {
+  const double found = value();
+  if (!(found < best_ - 1e-6)) return false;
+  best_ = found;
+  in_vain_.clear();
   return true;
 }
 
-double Search::value(const Setting& setting, const LoadFlowResult& result) const {
-  int operations = std::abs(setting.tap - former_.tap);
-  for (std::size_t k = 0; k < caps_.size(); ++k) {
-    operations += std::abs(setting.steps[k] - former_.steps[k]);
-  }
-  return evaluator_.cost(result) + charge_ * operations;
-}
-
 void Search::move_tap() {
-  Setting trial = best_;
+  int best = evaluator_.setting().tap;
   for (bool moved = true; moved;) {
     moved = false;
-    const int start = best_.tap;
+    const int start = best;
     for (const int tap : {start - 2, start - 1, start + 1, start + 2}) {
       if (tap < params_.tap_min || tap > params_.tap_max) continue;
-      trial.tap = tap;
-      moved |= attempt(trial);
+      evaluator_.set_tap(tap);
+      if (!improves()) continue;
+      best = tap;
+      moved = true;
     }
   }
+  evaluator_.set_tap(best);
 }
 
 // A step also moves the voltage, which may only suit together with the next tap.
 void Search::switch_bank(std::size_t bank) {
-  const int start = best_.tap;
-  Setting trial = best_;
-  for (int step = 0; step <= caps_[bank].n_steps; ++step) {
-    trial.steps[bank] = step;
-    for (trial.tap = start - 1; trial.tap <= start + 1; ++trial.tap) {
-      const bool is_new = trial.tap != best_.tap || step != best_.steps[bank];
-      if (is_new && trial.tap >= params_.tap_min && trial.tap <= params_.tap_max) attempt(trial);
+  int best_tap = evaluator_.setting().tap;
+  int best_steps = evaluator_.setting().steps[bank];
+  const Likeness likeness = {caps_[bank].bus, caps_[bank].q_step_kvar, caps_[bank].n_steps,
+                             best_steps, former_.steps[bank]};
+  if (in_vain_.contains(likeness)) return;
+  const double before = best_;
+  const int start = best_tap;
+  for (int steps = 0; steps <= caps_[bank].n_steps; ++steps) {
+    set_steps(bank, steps);
+    for (int tap = start - 1; tap <= start + 1; ++tap) {
+      const bool is_new = tap != best_tap || steps != best_steps;
+      if (!is_new || tap < params_.tap_min || tap > params_.tap_max) continue;
+      evaluator_.set_tap(tap);
+      if (!improves()) continue;
+      best_tap = tap;
+      best_steps = steps;
     }
   }
+  evaluator_.set_tap(best_tap);
+  set_steps(bank, best_steps);
+  if (best_ == before) in_vain_.insert(likeness);
+}
+
+void Search::set_steps(std::size_t bank, int steps) {
+  const auto operations = [&] {
+    return std::abs(evaluator_.setting().steps[bank] - former_.steps[bank]);
+  };
+  bank_operations_ -= operations();
+  evaluator_.set_steps(bank, steps);
+  bank_operations_ += operations();
 }
 
 // Golden-section search over what the unit can absorb and supply.
-void Search::set_reactive_power(std::size_t unit) {
+void Search::set_reactive_power(std::size_t unit, double q_max) {
   constexpr double golden = 0.6180339887498949;
-  double low = -q_max_[unit];
-  double high = q_max_[unit];
+  double low = -q_max;
+  double high = q_max;
   if (high <= 1e-6) return;
-  Setting trial = best_;
+  const double former = evaluator_.setting().q[unit];
   const auto value_at = [&](double q) {
-    trial.q[unit] = q;
-    return value(trial, evaluator_.run(trial));
+    evaluator_.set_reactive_power(unit, q);
+    return value();
   };
   double a = high - golden * (high - low);
   double b = low + golden * (high - low);
@@ -99,8 +115,8 @@ void Search::set_reactive_power(std::size_t unit) {
       value_b = value_at(b);
     }
   }
-  trial.q[unit] = std::midpoint(low, high);
-  attempt(trial);
+  evaluator_.set_reactive_power(unit, std::midpoint(low, high));
+  if (!improves()) evaluator_.set_reactive_power(unit, former);
 }
 
 }  // namespace der::ivvc

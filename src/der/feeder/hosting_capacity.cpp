@@ -26,7 +26,7 @@ class Trial {
     unit_.p_kw = p_kw;
     unit_.s_kva = std::max(p_kw * rating_per_kw_, smallest);
     unit_.p_rated = std::max(p_kw, smallest);
-    sweep_.inverters.back() = Inverter(unit_);
+    sweep_.set_inverter(feeder_.ders.size() - 1, Inverter(unit_));
     try {
       const LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
       return result.converged && result.v_max().value <= options_.v_max + v_tolerance &&

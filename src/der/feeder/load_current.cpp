@@ -33,15 +33,6 @@ void LoadModel::set_power(Complex kva) {
   }
 }
 
-// The current conj(S / v), where S follows |v| by its three shares.
-Complex LoadModel::element_current(int element, Complex v) const {
-  const double square = std::norm(v);
-  if (square == 0) return 0;
-  double siemens_per_va = z_ + p_ / square;
-  if (i_ != 0) siemens_per_va += i_ / std::sqrt(square);
-  return times(power_[element], v) * siemens_per_va;
-}
-
 PhaseVector LoadModel::current(const PhaseVector& V) const {
   PhaseVector result = {};
   for (int phase = 0; phase < 3; ++phase) {

@@ -1,12 +1,12 @@
 #include "der/feeder/loadflow3ph.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 #include <numbers>
 #include <numeric>
+#include <utility>
 
 #include "base/error.h"
+#include "der/feeder/symmetry.h"
 
 namespace der::loadflow3ph {
 namespace {
@@ -43,8 +43,28 @@ std::shared_ptr<const FeederNames> names_of(const Feeder& feeder, const FeederTr
 
 bool has_capacitance(const Line& line) { return line.y && *line.y != PhaseMatrix(); }
 
-bool all_finite(const PhaseVector& v) {
-  return is_finite(v[0]) && is_finite(v[1]) && is_finite(v[2]);
+// The numbers of things in the order of the places where they stand.
+std::vector<std::size_t> sorted(const std::vector<int>& places) {
+  std::vector<std::size_t> order(places.size());
+  std::iota(order.begin(), order.end(), 0);
+  const auto nearer = [&](std::size_t a, std::size_t b) { return places[a] < places[b]; };
+  if (!std::is_sorted(order.begin(), order.end(), nearer)) {
+    std::stable_sort(order.begin(), order.end(), nearer);
+  }
+  return order;
+}
+
+// Tells each part what stands at its places.
+template <class Thing>
+void share(const std::vector<Thing>& by_place, std::vector<Part>& parts, Part::Range Part::*of) {
+  const int n = static_cast<int>(by_place.size());
+  int next = 0;
+  for (Part& part : parts) {
+    Part::Range& range = part.*of;
+    range.begin = next;
+    while (next < n && by_place[next].place < part.places.end) ++next;
+    range.end = next;
+  }
 }
 
 }  // namespace
@@ -58,66 +78,89 @@ bool slow_down(Options& options) {
 }
 
 Sweep::Sweep(const Feeder& feeder)
-    : feeder_(feeder), tree_(feeder), names_(names_of(feeder, tree_)) {
+    : feeder_(feeder),
+      tree_(feeder),
+      names_(names_of(feeder, tree_)),
+      flow_(TreeFlow::make(tree_.names.size(), is_balanced(feeder, tree_))) {
+  find_parts();
   place_buses();
   place_shunts();
   place_loads();
   place_units();
 }
 
-void Sweep::place_buses() {
-  const std::size_t n = tree_.names.size();
-  place_.resize(n);
-  upstream_.resize(n);
-  step_down_.assign(n, 1.0);
-  reach_.resize(n);
-  z_.resize(n);
-  v_nom_.resize(n);
-  for (std::size_t k = 0; k < n; ++k) {
-    const int bus = tree_.order[k];
-    place_[bus] = static_cast<int>(k);
-    v_nom_[k] = feeder_.buses.begin()[bus].second.v_nom();
-    if (!(v_nom_[k] > 0)) {
-      throw value_error("noeud " + tree_.names[bus] + " : kv doit être positif");
+// The source, then what hangs on each of its branches. Behind an impedance all is one part.
+void Sweep::find_parts() {
+  const bool holds_voltage = feeder_.z_source.value_or(PhaseMatrix()) == PhaseMatrix();
+  const int source = tree_.order.front();
+  std::vector<int> part(tree_.order.size());  // of each bus
+  std::vector<int> in_order;                  // the same, from the source on
+  parts_.resize(1);
+  for (const int bus : tree_.order) {
+    if (holds_voltage && tree_.parent[bus] == source) {
+      part[bus] = static_cast<int>(parts_.size());
+      parts_.emplace_back();
+    } else if (bus != source) {
+      part[bus] = part[*tree_.parent[bus]];
     }
-    if (k > 0) place_feeding_branch(k);
+    in_order.push_back(part[bus]);
   }
-  z_[0] = feeder_.z_source.value_or(PhaseMatrix());
-  keep_phases(z_[0], tree_.phases[tree_.order[0]]);
+  for (const std::size_t k : sorted(in_order)) {
+    const int place = static_cast<int>(order_.size());
+    order_.push_back(tree_.order[k]);
+    part_.push_back(in_order[k]);
+    Part::Range& places = parts_[in_order[k]].places;
+    if (places.end == 0) places.begin = place;
+    places.end = place + 1;
+  }
+}
+
+void Sweep::place_buses() {
+  place_.resize(order_.size());
+  for (int place = 0; place < static_cast<int>(order_.size()); ++place) {
+    const int bus = order_[place];
+    place_[bus] = place;
+    flow_->phases[place] = tree_.phases[bus];
+    const double v_nom = feeder_.buses.begin()[bus].second.v_nom();
+    if (!(v_nom > 0)) throw value_error("noeud " + tree_.names[bus] + " : kv doit être positif");
+    flow_->v_nom[place] = v_nom;
+    if (place > 0) place_feeding_branch(place);
+  }
+  set_branch(0, feeder_.z_source.value_or(PhaseMatrix()), 1);
   set_source(feeder_.v_source_pu);
 }
 
 void Sweep::set_source(double v_pu) {
   const double angle = feeder_.angle_source_deg * std::numbers::pi / 180;
-  const Complex phase_a = v_pu * v_nom_.front() * std::polar(1.0, angle);
-  v_source_ = {phase_a, phase_a * A2, phase_a * A};
+  const Complex phase_a = v_pu * flow_->v_nom.front() * std::polar(1.0, angle);
+  PhaseVector V = {phase_a, phase_a * A2, phase_a * A};
   for (int phase = 0; phase < 3; ++phase) {
-    if (!tree_.phases[tree_.order[0]][phase]) v_source_[phase] = 0;
+    if (!flow_->phases.front()[phase]) V[phase] = 0;
   }
+  flow_->set_source(V);
+  disturb_all();
 }
 
-void Sweep::place_feeding_branch(std::size_t k) {
-  const int bus = tree_.order[k];
-  upstream_[k] = place_[*tree_.parent[bus]];
+void Sweep::place_feeding_branch(int place) {
+  const int bus = order_[place];
+  flow_->upstream[place] = place_[*tree_.parent[bus]];
   const FeederTree::Branch& branch = tree_.branches[*tree_.parent_branch[bus]];
   if (const auto* line = std::get_if<const Line*>(&branch)) {
-    set_branch(k, (*line)->z, 1);
+    set_branch(place, (*line)->z, 1);
   } else {
-    set_transformer(k, *std::get<const Transformer*>(branch));
+    set_transformer(place, *std::get<const Transformer*>(branch));
   }
 }
 
-void Sweep::set_transformer(std::size_t k, const Transformer& data) {
+void Sweep::set_transformer(int place, const Transformer& data) {
   require_ratings(data);
-  set_branch(k, PhaseMatrix::diagonal(data.zt()), 1 / data.ratio());
+  set_branch(place, PhaseMatrix::diagonal(data.zt()), 1 / data.ratio());
 }
 
-void Sweep::set_branch(std::size_t k, const PhaseMatrix& z, double step_down) {
-  const PhaseMask& phases = tree_.phases[tree_.order[k]];
-  z_[k] = z;
-  keep_phases(z_[k], phases);
-  step_down_[k] = step_down;
-  for (int phase = 0; phase < 3; ++phase) reach_[k][phase] = phases[phase] ? step_down : 0;
+void Sweep::set_branch(int place, PhaseMatrix z, double step_down) {
+  keep_phases(z, flow_->phases[place]);
+  flow_->set_branch(place, z, step_down);
+  disturb(place);
 }
 
 void Sweep::replace_transformer(const Transformer& data) {
@@ -130,18 +173,18 @@ void Sweep::replace_transformer(const Transformer& data) {
 
 // Half of each line's admittance stands at each of its ends.
 void Sweep::place_shunts() {
-  if (std::none_of(feeder_.lines.begin(), feeder_.lines.end(), has_capacitance)) return;
-  shunt_.resize(place_.size());
-  for (std::size_t k = 1; k < shunt_.size(); ++k) {
-    const PhaseMatrix half = half_shunt(k);
-    shunt_[k] += half;
-    shunt_[upstream_[k]] += half;
+  has_shunts_ = std::any_of(feeder_.lines.begin(), feeder_.lines.end(), has_capacitance);
+  if (!has_shunts_) return;
+  for (int place = 1; place < static_cast<int>(order_.size()); ++place) {
+    const PhaseMatrix half = half_shunt(place);
+    flow_->add_shunt(place, half);
+    flow_->add_shunt(flow_->upstream[place], half);
   }
 }
 
 // Of the line that feeds the bus, which has no conductor for a phase that one of its ends lacks.
-PhaseMatrix Sweep::half_shunt(std::size_t k) const {
-  const int bus = tree_.order[k];
+PhaseMatrix Sweep::half_shunt(int place) const {
+  const int bus = order_[place];
   const auto* line = std::get_if<const Line*>(&tree_.branches[*tree_.parent_branch[bus]]);
   if (!line || !(*line)->y) return {};
   PhaseMatrix half = *(*line)->y * 0.5;
@@ -149,152 +192,98 @@ PhaseMatrix Sweep::half_shunt(std::size_t k) const {
   return half;
 }
 
-void Sweep::place_units() {
+void Sweep::place_loads() {
   BusFinder buses(feeder_);
-  for (const DER& unit : feeder_.ders) {
-    const int bus = bus_named(buses, unit.bus);
-    const PhaseMask mask = mask_of(unit.phases);
-    const auto phases = std::count(mask.begin(), mask.end(), true);
-    if (phases == 0) throw value_error("unité " + unit.name + " sans phase");
-    if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
-    require_phases(unit, mask, tree_.phases[bus]);
-    units_.push_back({place_[bus], mask, static_cast<int>(phases)});
-    inverters.emplace_back(unit);
+  std::vector<int> at;  // the place of each load
+  at.reserve(feeder_.loads.size());
+  for (const Load& load : feeder_.loads) at.push_back(place_[bus_named(buses, load.bus)]);
+  load_places_.resize(at.size());
+  flow_->loads.reserve(at.size());
+  for (const std::size_t k : sorted(at)) {
+    const Load& load = feeder_.loads[k];
+    load_places_[k] = flow_->loads.size();
+    flow_->loads.push_back({at[k], LoadModel(load, flow_->v_nom[at[k]]), load.follows_load_factor});
   }
+  share(flow_->loads, parts_, &Part::loads);
 }
 
-void Sweep::place_loads() {
-  const std::size_t n = feeder_.loads.size();
-  std::vector<int> at;  // the place of each load's bus
-  at.reserve(n);
+void Sweep::place_units() {
   BusFinder buses(feeder_);
-  for (const Load& load : feeder_.loads) at.push_back(place_[bus_named(buses, load.bus)]);
-  std::vector<std::size_t> order(n);
-  std::iota(order.begin(), order.end(), 0);
-  const auto nearer = [&](std::size_t a, std::size_t b) { return at[a] < at[b]; };
-  if (!std::is_sorted(order.begin(), order.end(), nearer)) {
-    std::stable_sort(order.begin(), order.end(), nearer);
+  std::vector<int> at;  // the place of each unit
+  for (const DER& unit : feeder_.ders) {
+    const int bus = bus_named(buses, unit.bus);
+    const PhaseMask phases = mask_of(unit.phases);
+    if (phases == PhaseMask()) throw value_error("unité " + unit.name + " sans phase");
+    if (!(unit.s_kva > 0)) throw value_error("unité " + unit.name + " : s_kva doit être positif");
+    require_phases(unit, phases, tree_.phases[bus]);
+    at.push_back(place_[bus]);
   }
-  loads_.reserve(n);
-  load_places_.resize(n);
-  for (const std::size_t k : order) {
-    const Load& load = feeder_.loads[k];
-    load_places_[k] = loads_.size();
-    loads_.push_back({at[k], LoadModel(load, v_nom_[at[k]]), load.follows_load_factor});
+  unit_places_.resize(at.size());
+  for (const std::size_t k : sorted(at)) {
+    const DER& unit = feeder_.ders[k];
+    unit_places_[k] = flow_->units.size();
+    flow_->units.push_back({at[k], mask_of(unit.phases), Inverter(unit)});
   }
+  share(flow_->units, parts_, &Part::units);
+}
+
+void Sweep::disturb_all() {
+  for (Part& part : parts_) part.is_solved = false;
+}
+
+void Sweep::scale_load(std::size_t load, double factor) {
+  PlacedLoad& placed = flow_->loads[load_places_[load]];
+  placed.factor = factor;
+  disturb(placed.place);
 }
 
 void Sweep::set_load(std::size_t load, Complex kva) {
-  loads_[load_places_[load]].model.set_power(kva);
+  PlacedLoad& placed = flow_->loads[load_places_[load]];
+  placed.model.set_power(kva);
+  disturb(placed.place);
 }
 
-LoadFlowResult Sweep::solve(const Options& options) {
+Inverter& Sweep::change(std::size_t unit) {
+  PlacedUnit& placed = flow_->units[unit_places_[unit]];
+  disturb(placed.place);
+  return placed.inverter;
+}
+
+bool Sweep::run(const Options& options) {
   if (options.max_iter < 1) throw value_error("max_iter doit être au moins 1");
-  const bool may_swing = std::any_of(inverters.begin(), inverters.end(),
-                                     [](const Inverter& i) { return i.follows_voltage(); });
-  if (!has_converged_) start();
-  Outcome outcome = iterate(options);
-  for (Options slower = options; outcome != Outcome::converged && may_swing && slow_down(slower);) {
-    start();
-    outcome = iterate(slower);
+  if (options != std::exchange(options_, options)) disturb_all();
+  bool has_converged = true;
+  for (Part& part : parts_) {
+    part.is_new = !part.is_solved;
+    if (part.is_new) solve_part(part);
+    has_converged &= part.is_solved;
   }
-  has_converged_ = outcome == Outcome::converged;
+  return has_converged;
+}
+
+void Sweep::solve_part(Part& part) {
+  using Outcome = TreeFlow::Outcome;
+  const auto [begin, end] = part.units;
+  const bool may_swing =
+      std::any_of(flow_->units.begin() + begin, flow_->units.begin() + end,
+                  [](const PlacedUnit& unit) { return unit.inverter.follows_voltage(); });
+  if (!part.has_voltages) flow_->start(part);
+  Outcome outcome = flow_->iterate(part, options_);
+  for (Options slower = options_;
+       outcome != Outcome::converged && may_swing && slow_down(slower);) {
+    flow_->start(part);
+    outcome = flow_->iterate(part, slower);
+  }
+  part.is_solved = part.has_voltages = outcome == Outcome::converged;
   if (outcome == Outcome::diverged) {
     throw LoadFlowError("divergence du balayage (tensions non finies) : réseau trop chargé ?");
   }
-  LoadFlowResult solved = result(options);
-  solved.converged = has_converged_;
-  return solved;
+  part.powers = flow_->powers(part, options_);
 }
 
-// The voltages without load.
-void Sweep::start() {
-  V_.resize(place_.size());
-  I_.resize(place_.size());
-  V_[0] = v_source_;
-  for (std::size_t k = 1; k < V_.size(); ++k) V_[k] = through_branch(k);
-}
-
-// The voltage of the upstream bus on the phases of this one, through the ratio of a transformer.
-PhaseVector Sweep::through_branch(std::size_t k) const {
-  PhaseVector V = V_[upstream_[k]];
-  for (int phase = 0; phase < 3; ++phase) V[phase] *= reach_[k][phase];
-  return V;
-}
-
-Sweep::Outcome Sweep::iterate(const Options& options) {
-  setpoints_.clear();
-  for (const Inverter& inverter : inverters) setpoints_.push_back(inverter.at(1.0));
-  for (iterations_ = 1;; ++iterations_) {
-    draw_load_currents(options);
-    const double moved = draw_unit_currents(options.relax);
-    collect_currents();
-    const double change = update_voltages();
-    if (change < options.tol && moved < 10 * options.tol) return Outcome::converged;
-    if (std::isnan(change) && !is_finite_state()) return Outcome::diverged;
-    if (iterations_ == options.max_iter) return Outcome::exhausted;
-  }
-}
-
-void Sweep::draw_load_currents(const Options& options) {
-  if (shunt_.empty()) {
-    std::fill(I_.begin(), I_.end(), PhaseVector{});
-  } else {
-    for (std::size_t k = 0; k < I_.size(); ++k) I_[k] = shunt_[k] * V_[k];
-  }
-  for (const PlacedLoad& load : loads_) {
-    I_[load.bus] += load.model.current(V_[load.bus]) * load.scale(options);
-  }
-}
-
-// Moves the inverters towards what their laws ask for at the present voltages and returns the
-// largest step, per unit of the rating.
-double Sweep::draw_unit_currents(double relax) {
-  double largest = 0;
-  for (std::size_t k = 0; k < units_.size(); ++k) {
-    const auto& [bus, mask, phases] = units_[k];
-    const PhaseVector& V = V_[bus];
-    double sum = 0;
-    for (int phase = 0; phase < 3; ++phase) {
-      if (mask[phase]) sum += std::sqrt(std::norm(V[phase]));
-    }
-    const Complex step = relax * (inverters[k].at(sum / phases / v_nom_[bus]) - setpoints_[k]);
-    setpoints_[k] += step;
-    largest = std::max({largest, std::abs(step.real()) / inverters[k].s_kva(),
-                        std::abs(step.imag()) / inverters[k].s_kva()});
-    const Complex each = std::conj(setpoints_[k]) * (1000.0 / phases);
-    for (int phase = 0; phase < 3; ++phase) {
-      if (mask[phase]) I_[bus][phase] -= times(each, V[phase]) / std::norm(V[phase]);
-    }
-  }
-  return largest;
-}
-
-void Sweep::collect_currents() {
-  for (std::size_t k = I_.size() - 1; k > 0; --k) I_[upstream_[k]] += I_[k] * step_down_[k];
-}
-
-// Returns the largest change, pu, or NaN when a value is not finite.
-double Sweep::update_voltages() {
-  double largest = 0;
-  double sum = 0;  // shows a NaN, which the largest of several values hides
-  const auto change = [&](std::size_t k, const PhaseVector& V) {
-    const double per_square_volt = 1 / (v_nom_[k] * v_nom_[k]);
-    for (int phase = 0; phase < 3; ++phase) {
-      const double square = std::norm(V[phase] - V_[k][phase]) * per_square_volt;
-      largest = std::max(largest, square);
-      sum += square;
-    }
-    V_[k] = V;
-  };
-  change(0, v_source_ - z_[0] * I_[0]);
-  for (std::size_t k = 1; k < V_.size(); ++k) change(k, through_branch(k) - z_[k] * I_[k]);
-  if (!std::isfinite(sum) || !all_finite(I_[0])) return std::numeric_limits<double>::quiet_NaN();
-  return std::sqrt(largest);
-}
-
-bool Sweep::is_finite_state() const {
-  return all_finite(I_[0]) && std::all_of(V_.begin(), V_.end(), all_finite);
+LoadFlowResult Sweep::solve(const Options& options) {
+  run(options);
+  return result();
 }
 
 }  // namespace der::loadflow3ph

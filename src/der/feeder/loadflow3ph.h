@@ -1,25 +1,18 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "der/feeder/feeder_tree.h"
-#include "der/feeder/inverter.h"
-#include "der/feeder/load_current.h"
 #include "der/feeder/result.h"
+#include "der/feeder/tree_flow.h"
 
 /// The unbalanced three-phase load flow of a feeder by backward/forward sweep: currents are added
 /// up from the ends of the feeder to its source, voltages follow from the source to the ends, until
 /// neither they nor the set points of the inverters move. It suits radial feeders of high R/X, on
 /// which the methods of transmission networks fail.
 namespace der::loadflow3ph {
-
-struct Options {
-  double tol = 1e-8;      ///< largest change of a voltage, pu; ten times that for the set points
-  int max_iter = 200;     ///< before it slows down
-  double relax = 0.6;     ///< share of the way to its new set point that an inverter goes at a time
-  double load_scale = 1;  ///< multiplies the power of every load
-};
 
 /// Shortens the steps of the inverters for the next attempt at a load flow in which they swing.
 /// False when they are as short as they get.
@@ -28,6 +21,9 @@ bool slow_down(Options& options);
 /// A feeder made ready for many load flows. The feeder must outlive it unchanged; what differs from
 /// one load flow to the next are the options and what the members below change. They count in the
 /// feeder's lists and leave the feeder as it is.
+///
+/// A source without impedance holds its voltage, so none of the parts that hang on it feels what
+/// the others do. A part is solved again when something in it has changed.
 class Sweep {
  public:
   /// Throws a LoadFlowError for a feeder that is no tree, and a KeyError or ValueError for a load
@@ -38,81 +34,63 @@ class Sweep {
   /// when the voltages grow beyond all bounds. A load flow that does not converge is a result.
   LoadFlowResult solve(const Options& options = {});
 
-  std::vector<Inverter> inverters;  ///< of the units, in their order
+  void set_inverter(std::size_t unit, const Inverter& inverter) { change(unit) = inverter; }
+  /// What a unit has to deliver, kW.
+  void set_power(std::size_t unit, double p_kw) { change(unit).p_kw = p_kw; }
+  /// What a unit in mode "q" supplies, kvar.
+  void set_reactive_power(std::size_t unit, double q_kvar) { change(unit).q_kvar = q_kvar; }
 
   /// Voltage of the source, pu.
   void set_source(double v_pu);
   /// Puts another transformer in the place of the one between the same buses.
   void replace_transformer(const Transformer& data);
   /// Draws that many times a load's power, besides the load factor.
-  void scale_load(std::size_t load, double factor) { loads_[load_places_[load]].factor = factor; }
+  void scale_load(std::size_t load, double factor);
   /// What a load draws at nominal voltage, kVA, shared equally among the phases that it names.
   void set_load(std::size_t load, Complex kva);
 
+  /// The load flow without the values of every bus and branch. False when it does not converge.
+  bool run(const Options& options = {});
+  LoadFlowResult result() const;
+  Powers powers() const;
+
+  const std::vector<Part>& parts() const { return parts_; }
+  std::span<const int> buses(const Part& part) const {
+    return std::span(order_).subspan(part.places.begin, part.places.end - part.places.begin);
+  }
+  VoltageBand voltages(int bus) const { return flow_->voltages(place_[bus]); }
+
  private:
-  struct PlacedLoad {
-    int bus;
-    LoadModel model;
-    bool follows_load_factor;
-    double factor = 1;
-
-    double scale(const Options& options) const {
-      return follows_load_factor ? factor * options.load_scale : factor;
-    }
-  };
-  struct PlacedUnit {
-    int bus;
-    PhaseMask mask;
-    int phases;
-  };
-  enum class Outcome { converged, exhausted, diverged };
-
+  void find_parts();
   void place_buses();
-  void place_feeding_branch(std::size_t k);
-  void set_transformer(std::size_t k, const Transformer& data);
-  void set_branch(std::size_t k, const PhaseMatrix& z, double step_down);
+  void place_feeding_branch(int place);
+  void set_transformer(int place, const Transformer& data);
+  void set_branch(int place, PhaseMatrix z, double step_down);
   void place_shunts();
-  PhaseMatrix half_shunt(std::size_t k) const;
+  PhaseMatrix half_shunt(int place) const;
   void place_loads();
   void place_units();
 
-  void start();
-  PhaseVector through_branch(std::size_t k) const;
-  Outcome iterate(const Options& options);
-  void draw_load_currents(const Options& options);
-  double draw_unit_currents(double relax);
-  void collect_currents();
-  double update_voltages();
-  bool is_finite_state() const;
+  void disturb(int place) { parts_[part_[place]].is_solved = false; }
+  void disturb_all();
+  Inverter& change(std::size_t unit);
+  void solve_part(Part& part);
 
-  LoadFlowResult result(const Options& options) const;
   void report_buses(LoadFlowResult& result) const;
   void report_branches(LoadFlowResult& result) const;
 
   const Feeder& feeder_;
   FeederTree tree_;
   std::shared_ptr<const FeederNames> names_;
-  std::vector<int> place_;  // of each bus in the lists below
-
-  // The tree in flat lists: the source first, each bus behind the one that feeds it.
-  std::vector<int> upstream_;
-  std::vector<double> step_down_;             // secondary over primary voltage, 1 for a line
-  std::vector<std::array<double, 3>> reach_;  // the same, 0 on the phases that the bus lacks
-  std::vector<PhaseMatrix> z_;  // of the feeding branch or the source; absent phases have no rows
-  std::vector<double> v_nom_;
-  std::vector<PhaseMatrix> shunt_;  // empty when no line has capacitance
-  PhaseVector v_source_;
-
-  std::vector<PlacedLoad> loads_;         // by bus
-  std::vector<std::size_t> load_places_;  // of the feeder's loads among them
-  std::vector<PlacedUnit> units_;         // in the order of the feeder
-
-  // The state of the running load flow, and of the last one.
-  bool has_converged_ = false;
-  std::vector<PhaseVector> V_;
-  std::vector<PhaseVector> I_;      // drawn at each bus and behind it; for the source the total
-  std::vector<Complex> setpoints_;  // kVA
-  int iterations_ = 0;
+  std::vector<int> order_;  // the bus at each place of the flow
+  std::vector<int> place_;  // of each bus
+  std::vector<int> part_;   // of each place
+  std::unique_ptr<TreeFlow> flow_;
+  bool has_shunts_ = false;               // the capacitance of some line
+  std::vector<std::size_t> load_places_;  // of the feeder's loads in the flow's list
+  std::vector<std::size_t> unit_places_;
+  std::vector<Part> parts_;
+  Options options_;  // of the last load flow
 };
 
 inline LoadFlowResult solve(const Feeder& feeder, const Options& options = {}) {

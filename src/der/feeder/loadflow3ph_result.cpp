@@ -27,21 +27,29 @@ double unbalance(const PhaseVector& V) {
 
 }  // namespace
 
-LoadFlowResult Sweep::result(const Options& options) const {
+Powers Sweep::powers() const {
+  Powers sum;
+  for (const Part& part : parts_) sum += part.powers;
+  return sum;
+}
+
+LoadFlowResult Sweep::result() const {
   LoadFlowResult result;
   result.names = names_;
-  result.iterations = iterations_;
+  result.converged = true;
+  for (const Part& part : parts_) {
+    result.converged &= part.is_solved;
+    if (part.is_new) result.iterations = std::max(result.iterations, part.iterations);
+  }
+  const Powers powers = this->powers();
+  result.S_source = powers.source;
+  result.S_load = powers.load;
+  result.S_shunt = powers.shunt;
+  for (const std::size_t place : unit_places_) {
+    result.S_der.push_back(flow_->units[place].setpoint);
+  }
   report_buses(result);
   report_branches(result);
-  for (const PlacedLoad& load : loads_) {
-    const PhaseVector& V = V_[load.bus];
-    result.S_load += power(V, load.model.current(V)) * load.scale(options);
-  }
-  for (std::size_t k = 0; k < shunt_.size(); ++k) {
-    result.S_shunt += power(V_[k], shunt_[k] * V_[k]);
-  }
-  result.S_source = power(feeder_.z_source ? v_source_ : V_[0], I_[0]);
-  result.S_der = setpoints_;
   return result;
 }
 
@@ -51,12 +59,12 @@ void Sweep::report_buses(LoadFlowResult& result) const {
   result.v_pu.resize(n);
   result.vuf_pct.resize(n);
   for (std::size_t bus = 0; bus < n; ++bus) {
-    const PhaseVector& V = V_[place_[bus]];
+    const PhaseVector V = flow_->voltage(place_[bus]);
+    const double v_nom = flow_->v_nom[place_[bus]];
     const PhaseMask& mask = tree_.phases[bus];
     result.V[bus] = V;
     for (int phase = 0; phase < 3; ++phase) {
-      result.v_pu[bus][phase] =
-          mask[phase] ? std::sqrt(std::norm(V[phase])) / v_nom_[place_[bus]] : absent;
+      result.v_pu[bus][phase] = mask[phase] ? std::sqrt(std::norm(V[phase])) / v_nom : absent;
     }
     result.vuf_pct[bus] = mask == PhaseMask{true, true, true} ? unbalance(V) : absent;
   }
@@ -68,26 +76,28 @@ void Sweep::report_branches(LoadFlowResult& result) const {
   result.S_from.resize(m);
   result.loss_branch.resize(m);
   result.loading_pct.resize(m);
-  for (std::size_t k = 1; k < place_.size(); ++k) {
-    const int number = *tree_.parent_branch[tree_.order[k]];
+  for (int place = 1; place < static_cast<int>(order_.size()); ++place) {
+    const int number = *tree_.parent_branch[order_[place]];
     const FeederTree::Branch& branch = tree_.branches[number];
-    const PhaseVector& upstream = V_[upstream_[k]];
+    const double step_down = flow_->step_down[place];
+    const PhaseVector upstream = result.V[*tree_.parent[order_[place]]];
+    const PhaseVector I = flow_->current(place);
     // What enters at the upstream end, and the voltage there, both as seen from the downstream end.
-    PhaseVector entering = I_[k];
-    const PhaseVector drop = upstream * step_down_[k] - V_[k];
+    PhaseVector entering = I;
+    const PhaseVector drop = upstream * step_down - result.V[order_[place]];
     double rating = 0;
     if (const auto* line = std::get_if<const Line*>(&branch)) {
       rating = (*line)->ampacity;
-      if (!shunt_.empty()) entering += half_shunt(k) * upstream;
+      if (has_shunts_) entering += half_shunt(place) * upstream;
     } else {
       rating = std::get<const Transformer*>(branch)->i_rated();
     }
     for (int phase = 0; phase < 3; ++phase) {
-      result.S_from[number][phase] = power(upstream[phase], entering[phase] * step_down_[k]);
+      result.S_from[number][phase] = power(upstream[phase], entering[phase] * step_down);
     }
-    result.I_branch[number] = I_[k];
-    result.loss_branch[number] = power(drop, I_[k]);
-    result.loading_pct[number] = 100 * largest(I_[k]) / rating;
+    result.I_branch[number] = I;
+    result.loss_branch[number] = power(drop, I);
+    result.loading_pct[number] = 100 * largest(I) / rating;
   }
 }
 

@@ -9,8 +9,10 @@
 /// Quantities of the three phases a, b, c, and their symmetrical components.
 namespace der {
 
-/// One complex value for each phase.
-using PhaseVector = std::array<Complex, 3>;
+/// One complex value for each phase. Where the phases are alike, one stands for all.
+template <std::size_t n>
+using PhaseValues = std::array<Complex, n>;
+using PhaseVector = PhaseValues<3>;
 
 /// Which phases are present.
 using PhaseMask = std::array<bool, 3>;
@@ -50,16 +52,27 @@ inline PhaseVector operator*(const PhaseMatrix& m, const PhaseVector& v) {
   return result;
 }
 
-inline PhaseVector& operator+=(PhaseVector& a, const PhaseVector& b) {
-  for (int phase = 0; phase < 3; ++phase) a[phase] += b[phase];
+/// For one phase that stands for all, `coupling` holds what the others do to it.
+inline PhaseValues<1> operator*(Complex coupling, const PhaseValues<1>& v) {
+  return {times(coupling, v[0])};
+}
+
+template <std::size_t n>
+PhaseValues<n>& operator+=(PhaseValues<n>& a, const PhaseValues<n>& b) {
+  for (std::size_t phase = 0; phase < n; ++phase) a[phase] += b[phase];
   return a;
 }
-inline PhaseVector& operator-=(PhaseVector& a, const PhaseVector& b) {
-  for (int phase = 0; phase < 3; ++phase) a[phase] -= b[phase];
+template <std::size_t n>
+PhaseValues<n>& operator-=(PhaseValues<n>& a, const PhaseValues<n>& b) {
+  for (std::size_t phase = 0; phase < n; ++phase) a[phase] -= b[phase];
   return a;
 }
-inline PhaseVector operator-(PhaseVector a, const PhaseVector& b) { return a -= b; }
-inline PhaseVector operator*(PhaseVector v, double factor) {
+template <std::size_t n>
+PhaseValues<n> operator-(PhaseValues<n> a, const PhaseValues<n>& b) {
+  return a -= b;
+}
+template <std::size_t n>
+PhaseValues<n> operator*(PhaseValues<n> v, double factor) {
   for (Complex& value : v) value *= factor;
   return v;
 }

@@ -73,10 +73,13 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
   if (load_profile.empty()) return series;
 
   Sweep sweep(feeder);
+  std::vector<double> p_kw;  // available
+  for (const DER& unit : feeder.ders) p_kw.push_back(unit.p_kw);
   for (std::size_t step = 0; step < load_profile.size(); ++step) {
-    for (std::size_t k = 0; k < options.der_profiles.size(); ++k) {
-      const std::optional<Series>& available = options.der_profiles[k];
-      if (available) sweep.inverters[k].p_kw = available->at(step);
+    for (std::size_t k = 0; k < p_kw.size(); ++k) {
+      if (k >= options.der_profiles.size() || !options.der_profiles[k]) continue;
+      p_kw[k] = options.der_profiles[k]->at(step);
+      sweep.set_power(k, p_kw[k]);
     }
     Options load_flow = options.load_flow;
     load_flow.load_scale = load_profile[step];
@@ -86,7 +89,7 @@ TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
     }
     record_network(series, result);
     for (std::size_t k = 0; k < series.units.size(); ++k) {
-      record_unit(series.units[k], sweep.inverters[k].p_kw, result.S_der[k]);
+      record_unit(series.units[k], p_kw[k], result.S_der[k]);
     }
   }
   add_up(series, options);

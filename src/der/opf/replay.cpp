@@ -44,8 +44,8 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
   Replay found;
   for (std::size_t step = 0; step < problem.load_profile.size(); ++step) {
     for (std::size_t k = 0; k < units.size(); ++k) {
-      sweep.inverters[k].p_kw = units[k]->p[step];
-      sweep.inverters[k].q_kvar = units[k]->q[step];
+      sweep.set_power(k, units[k]->p[step]);
+      sweep.set_reactive_power(k, units[k]->q[step]);
     }
     const LoadFlowResult result = sweep.solve({.load_scale = problem.load_profile[step]});
     found.loss_kw.push_back(result.converged ? result.losses().real() : NAN);

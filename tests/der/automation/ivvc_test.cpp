@@ -127,6 +127,21 @@ TEST(VoltVarControl, LowersTheVoltageBehindTheTapChanger) {
   }
 }
 
+// Many banks of one step do what one bank does that has as many.
+TEST(VoltVarControl, BanksThatAreAlikeNeedNotEachBeTried) {
+  const auto control = [](int banks, int steps, double kvar) {
+    return run_ivvc(long_line(), {1}, {}, std::vector(banks, CapBank{"C", "B", kvar, steps}),
+                    {.tap_min = 0, .tap_max = 0, .op_penalty = 0.02});
+  };
+  const IVVCResult many = control(20, 1, 250);
+  double steps = 0;
+  for (const Series& bank : many.strategies[2].cap) steps += bank[0];
+  EXPECT_EQ(steps, control(1, 20, 250).strategies[2].cap[0][0]);
+  EXPECT_GT(steps, 0);
+  // None of these is worth an operation.
+  EXPECT_EQ(control(20, 1, 1).n_eval, control(1, 1, 1).n_eval);
+}
+
 TEST(VoltVarControl, NeedsAProfile) { EXPECT_THROW(run_ivvc(long_line(), {}, {}, {}), Error); }
 
 }  // namespace

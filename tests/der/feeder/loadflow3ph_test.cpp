@@ -57,9 +57,6 @@ TEST(LoadFlow, TwoBuses) {
   EXPECT_COMPLEX(result.S_source, Complex(30.7382, 15.3691), 1e-4);
   EXPECT_COMPLEX(result.S_load, Complex(30, 15), 1e-4);
   EXPECT_NEAR(result.vuf_pct[1], 0, 1e-9);
-  loadflow3ph::Sweep sweep(feeder);
-  sweep.solve();
-  EXPECT_EQ(sweep.solve().iterations, 1) << "from the voltages found before";
   EXPECT_EQ(result.summary(),
             "Source : P = 30.74 kW, Q = 15.37 kvar ; pertes = 0.74 kW / 0.37 kvar ; Vmin = 0.9760 "
             "pu (B." +
@@ -265,6 +262,85 @@ TEST(Sweep, ChangesWithoutBeingMadeAnew) {
     }
   }
   EXPECT_COMPLEX(changed.S_load, Complex(0.5 * 22 + 90 + 150, 0.5 * 6 + 15 + 30), 3);
+}
+
+TEST(Sweep, GoesOnFromTheVoltagesFoundBefore) {
+  const Feeder feeder = two_buses();
+  loadflow3ph::Sweep sweep(feeder);
+  EXPECT_EQ(sweep.solve().iterations, 5);
+  EXPECT_LT(sweep.solve({.load_scale = 1.0001}).iterations, 4);
+}
+
+// Two lines from a source that holds its voltage.
+TEST(Sweep, SolvesOnlyTheLineThatHasChanged) {
+  Feeder feeder = two_buses();
+  feeder.add_bus("C", 0.4);
+  feeder.add_line(Line::balanced({.frm = "S", .to = "C", .r = 0.2, .x = 0.1}));
+  feeder.add_load(Load::balanced("C", 10, 5));
+  feeder.add_der({.bus = "C", .s_kva = 20, .p_kw = 5});
+  loadflow3ph::Sweep sweep(feeder);
+  const auto solved = [&](double load_scale = 1) {
+    sweep.run({.load_scale = load_scale});
+    std::vector<int> buses;
+    for (const loadflow3ph::Part& part : sweep.parts()) {
+      if (part.is_new) std::ranges::copy(sweep.buses(part), std::back_inserter(buses));
+    }
+    return buses;
+  };
+  EXPECT_EQ(solved(), (std::vector<int>{0, 1, 2}));
+  sweep.scale_load(0, 2);
+  EXPECT_EQ(solved(), std::vector<int>{1});
+  sweep.set_power(0, 15);
+  EXPECT_EQ(solved(), std::vector<int>{2});
+  EXPECT_EQ(solved(), std::vector<int>{});
+  feeder.loads[0].s = Load::balanced("B", 60, 30).s;
+  feeder.ders[0].p_kw = 15;
+  EXPECT_COMPLEX(sweep.result().S_source, solve(feeder).S_source, 1e-5);
+
+  // What the first line can't carry doesn't leave the other one as it was.
+  sweep.scale_load(0, INF);
+  EXPECT_THROW(solved(0.5), LoadFlowError);
+  sweep.scale_load(0, 1);
+  EXPECT_EQ(solved(0.5), (std::vector<int>{1, 2}));
+  feeder.z_source = PhaseMatrix::diagonal(0.1);
+  EXPECT_EQ(loadflow3ph::Sweep(feeder).parts().size(), 1u);
+}
+
+// A load of hardly any power on one phase lets the load flow follow all three.
+TEST(LoadFlow, OnePhaseStandsForAllWhereTheyAreAlike) {
+  Feeder feeder{.source = "S", .z_source = seq_to_phase({0.2, 2}, {0.1, 1})};
+  for (const char* name : {"S", "M"}) feeder.add_bus(name, 20);
+  feeder.add_bus("L", 0.4);
+  feeder.add_line(Line::from_sequence({.frm = "S",
+                                       .to = "M",
+                                       .length_km = 8,
+                                       .r1 = 0.3,
+                                       .x1 = 0.35,
+                                       .c1_nf = 250,
+                                       .c0_nf = 120,
+                                       .ampacity = 200}));
+  feeder.add_transformer({.frm = "M", .to = "L", .kv1 = 20, .kv2 = 0.41, .s_kva = 400});
+  feeder.add_load(Load::balanced("M", 900, 300, "", {.z = 0.2, .i = 0.3, .p = 0.5}));
+  feeder.add_load({.bus = "L",
+                   .s = {{"ab", {60, 10}}, {"bc", {60, 10}}, {"ca", {60, 10}}},
+                   .conn = "D",
+                   .zip_ = {.z = 0.3, .i = 0.3, .p = 0.4}});
+  feeder.add_der({.bus = "L", .s_kva = 100, .p_kw = 70, .control = {.mode = "volt_var"}});
+  const LoadFlowResult one = solve(feeder);
+  feeder.add_load({.bus = "M", .s = {{"a", 1e-9}}});
+  const LoadFlowResult all = solve(feeder);
+  EXPECT_COMPLEX(one.S_source, all.S_source, 1e-4);
+  EXPECT_COMPLEX(one.S_load, all.S_load, 1e-4);
+  EXPECT_COMPLEX(one.S_shunt, all.S_shunt, 1e-4);
+  EXPECT_COMPLEX(one.S_der[0], all.S_der[0], 1e-4);
+  for (int branch = 0; branch < 2; ++branch) {
+    EXPECT_COMPLEX(one.loss_branch[branch], all.loss_branch[branch], 1e-4);
+    for (int phase = 0; phase < 3; ++phase) {
+      EXPECT_COMPLEX(one.V[branch + 1][phase], all.V[branch + 1][phase], 1e-3);
+      EXPECT_COMPLEX(one.I_branch[branch][phase], all.I_branch[branch][phase], 1e-4);
+      EXPECT_COMPLEX(one.S_from[branch][phase], all.S_from[branch][phase], 1e-4);
+    }
+  }
 }
 
 // Beyond the power that the line can carry there is no solution.
