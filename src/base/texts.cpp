@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cstdint>
+#include <cstring>
 
 #include "base/numbers.h"
 #include "base/ordered_map.h"
@@ -33,6 +34,16 @@ Start character_start(std::string_view text) {
     ++good;
   }
   return {good, good == length};
+}
+
+// How many bytes at the start are ASCII, as far as they stand in whole groups of eight.
+std::size_t ascii_start(std::string_view text) {
+  std::size_t length = 0;
+  for (std::uint64_t group; length + sizeof group <= text.size(); length += sizeof group) {
+    std::memcpy(&group, text.data() + length, sizeof group);
+    if (group & 0x8080808080808080) break;
+  }
+  return length;
 }
 
 struct Letter {
@@ -103,6 +114,12 @@ std::string with_letters(std::string_view text, char32_t (*change)(char32_t)) {
 
 }  // namespace
 
+std::size_t find(std::string_view text, std::string_view word, std::size_t start) {
+  const std::string_view rest = text.substr(start);
+  const void* place = memmem(rest.data(), rest.size(), word.data(), word.size());
+  return place ? static_cast<const char*>(place) - text.data() : std::string_view::npos;
+}
+
 bool has_space(std::string_view text) {
   for (std::size_t k = 0; k < text.size();) {
     const Letter letter = decode(text.substr(k));
@@ -131,7 +148,7 @@ std::string valid_utf8(std::string text) {
   const std::string_view all = text;
   std::string result;  // of what has been replaced so far
   std::size_t copied = 0;
-  for (std::size_t k = 0; k < all.size();) {
+  for (std::size_t k = ascii_start(all); k < all.size(); k += ascii_start(all.substr(k))) {
     const Start start = character_start(all.substr(k));
     const std::size_t length = std::max<std::size_t>(start.good, 1);
     if (!start.whole) {

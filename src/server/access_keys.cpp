@@ -178,7 +178,7 @@ std::vector<AccessKey> list_keys(const std::string& path) {
 
 Extraction extract_key(std::string text) {
   constexpr std::string_view start_tag = "<api-key>", end_tag = "</api-key>";
-  for (std::size_t start = text.find(start_tag); start != std::string::npos;) {
+  for (std::size_t start = texts::find(text, start_tag); start != std::string::npos;) {
     const std::size_t value_start = start + start_tag.size();
     const std::size_t end = text.find('<', value_start);
     if (end == std::string::npos) break;
@@ -189,7 +189,7 @@ Extraction extract_key(std::string text) {
       text.erase(start, end + end_tag.size() - start);
       return {std::move(key), std::move(text)};
     }
-    start = text.find(start_tag, end);
+    start = texts::find(text, start_tag, end);
   }
   return {"", std::move(text)};
 }

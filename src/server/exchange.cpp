@@ -25,7 +25,7 @@ std::optional<std::string> answer(std::string data, const std::string& who,
     return std::nullopt;
   }
   const std::size_t size = data.size();
-  const bool ping = data.find(PING) != std::string::npos;
+  const bool ping = texts::find(data, PING) != std::string::npos;
   const auto [key, text] = access_keys::extract_key(texts::valid_utf8(std::move(data)));
   if (!service.session_token.empty() && !secrets::equal(key, service.session_token)) {
     console::print(texts::format("accès refusé à %s : jeton de session absent ou invalide", {who}));

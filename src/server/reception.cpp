@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "base/texts.h"
+
 namespace {
 
 constexpr std::string_view END_OF_REQUEST = "</dipoles>";
@@ -16,8 +18,8 @@ constexpr double silence = 30;          // s without a byte after which a client
 bool complete(std::string_view data, std::size_t start) {
   const std::size_t overlap = END_OF_REQUEST.size() - 1;
   const std::string_view unread = data.substr(start > overlap ? start - overlap : 0);
-  return unread.find(END_OF_REQUEST) != std::string_view::npos ||
-         unread.find(PING) != std::string_view::npos;
+  return texts::find(unread, END_OF_REQUEST) != std::string_view::npos ||
+         texts::find(unread, PING) != std::string_view::npos;
 }
 
 }  // namespace

@@ -16,6 +16,12 @@ TEST(Texts, TrimAndLowerKnowAccents) {
   EXPECT_EQ(texts::upper("fermé œuvre àçêïôùÿ žiž ω жё 3×{"), "FERMÉ ŒUVRE ÀÇÊÏÔÙŸ ŽIŽ Ω ЖЁ 3×{");
 }
 
+TEST(Texts, FindsWordsFromAPlaceOn) {
+  EXPECT_EQ(texts::find("<a><ab><a>", "<a>"), 0u);
+  EXPECT_EQ(texts::find("<a><ab><a>", "<a>", 1), 7u);
+  EXPECT_EQ(texts::find("<a><ab><a>", "<a>", 8), std::string::npos);
+}
+
 TEST(Texts, WhiteSpaceAnywhere) {
   EXPECT_TRUE(texts::has_space("a\u2003b"));
   EXPECT_FALSE(texts::has_space("clé-é\xff"));
@@ -27,6 +33,8 @@ TEST(Texts, WhatIsNotUtf8IsReplaced) {
   };
   for (const Case& c : {Case{"réseau 400 kV €😀", "réseau 400 kV €😀"},
                         {"Soci\xe9t\xe9", "Soci\uFFFDt\uFFFD"},
+                        {"poste source de la Soci\xe9t\xe9 du Nord",
+                         "poste source de la Soci\uFFFDt\uFFFD du Nord"},
                         {"a\xf0\x9f\x98", "a\uFFFD"},            // cut off
                         {"\xf0\x9f<", "\uFFFD<"},                // spoilt
                         {"\xc0\xaf", "\uFFFD\uFFFD"},            // overlong
