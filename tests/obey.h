@@ -4,12 +4,12 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <string>
 
 #include "platform/child_process.h"
+#include "platform/memory.h"
 
 /// A job that does what its text says, for tests of what becomes of a process.
 inline std::string obey(std::string_view order) {
@@ -22,12 +22,12 @@ inline std::string obey(std::string_view order) {
   if (verb == "hang") {
     for (;;) pause();
   }
-  if (verb == "pid") return std::to_string(getpid());
-  if (verb == "megabytes") {
-    std::size_t total = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> total >> resident;
-    return std::to_string(resident * sysconf(_SC_PAGESIZE) >> 20);
+  if (verb == "count") {
+    static int texts = 0;
+    return std::to_string(++texts);
   }
+  if (verb == "pid") return std::to_string(getpid());
+  if (verb == "megabytes") return std::to_string(memory::held() >> 20);
   if (verb == "descriptors") {
     std::string open;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {

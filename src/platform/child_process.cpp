@@ -33,8 +33,12 @@ constexpr int child_socket = 3;
 
 // How long a child may pause in the middle of a reply.
 constexpr double reply_patience = 5;
-// How long a child without work keeps the memory of the last one.
-constexpr double idle_seconds = 1;
+// How long a child without work keeps the memory of the last one, since to get it anew may take as
+// long as the next calculation. It is enough for a network of some 20,000 elements; one that has
+// taken more gives all back after a moment.
+constexpr double idle_seconds = 60;
+constexpr std::size_t usual_memory = 128 << 20;
+constexpr double moment_seconds = 1;
 // How long the system may take to clear a killed process away.
 constexpr double burial_seconds = 2;
 
@@ -115,6 +119,15 @@ void end_with_parent() {
   }).detach();
 }
 
+void await_order() {
+  const auto comes_within = [](double seconds) {
+    return wait_for(child_socket, POLLIN, Deadline(seconds));
+  };
+  if (comes_within(moment_seconds)) return;
+  if (memory::held() <= usual_memory && comes_within(idle_seconds)) return;
+  memory::release();
+}
+
 class SpawnSettings {
  public:
   explicit SpawnSettings(int socket) {
@@ -161,7 +174,7 @@ std::optional<int> run_as_child(int argc, char** argv, const Jobs& jobs) {
   end_with_parent();
   try {
     for (;;) {
-      if (!wait_for(child_socket, POLLIN, Deadline(idle_seconds))) memory::release();
+      await_order();
       Message message;
       receive_message(child_socket, message, INFINITY);
       message = run_job(*job, message);

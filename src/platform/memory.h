@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 /// What the program asks of the system's memory management.
 namespace memory {
 
@@ -10,8 +12,11 @@ void keep();
 /// Gives back what was kept.
 void release();
 
-/// Gives large texts back to the system as soon as they are dropped: for a process that only passes
-/// them on, in many threads. To be called once, before any thread starts.
-void give_back();
+/// What this process holds of the machine's memory, in bytes.
+std::size_t held();
+
+/// Keeps no more than a few large texts take: for a process that only passes them on, in many
+/// threads. To be called once, before any thread starts.
+void keep_little();
 
 }  // namespace memory

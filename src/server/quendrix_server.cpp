@@ -5,6 +5,14 @@
 #include <thread>
 
 #include "platform/console.h"
+#include "platform/memory.h"
+
+namespace {
+
+// What a server without clients keeps for the next ones, bytes.
+constexpr std::size_t usual_memory = 64 << 20;
+
+}  // namespace
 
 QuendrixServer::~QuendrixServer() {
   std::unique_lock lock(mutex_);
@@ -53,6 +61,8 @@ void QuendrixServer::begin() {
 
 void QuendrixServer::end() {
   const std::scoped_lock lock(mutex_);
+  const bool is_last_client = running_ == 2;  // beside `serve`
+  if (is_last_client && memory::held() > usual_memory) memory::release();
   --running_;
   ended_.notify_all();
 }

@@ -53,7 +53,7 @@ int run_server(const Options& options) {
   signals::hold_stops();
   std::unique_ptr<WorkerPool> pool;
   if (workers > 0) {
-    memory::give_back();
+    memory::keep_little();
     pool = std::make_unique<WorkerPool>(WorkerPool::Settings{.size = workers,
                                                              .max_calc = options.max_calc_seconds,
                                                              .max_wait = options.max_wait_seconds});

@@ -54,21 +54,25 @@ std::string WorkerPool::run(std::string_view text) {
 }
 
 WorkerPool::Worker WorkerPool::take() {
+  Turn turn;
   std::unique_lock lock(mutex_);
-  if (!changed_.wait_until(lock, Deadline(settings_.max_wait).moment(),
-                           [&] { return closed_ || !idle_.empty(); })) {
+  waiting_.push_back(&turn);
+  call_next();
+  const bool called = turn.come.wait_until(lock, Deadline(settings_.max_wait).moment(),
+                                           [&] { return closed_ || turn.worker; });
+  std::erase(waiting_, &turn);
+  if (!called) {
     ++stats_["occupé"];
     throw CalcError(
         texts::format("serveur occupé (%d calculs en cours) : réessayez dans un instant",
                       {std::max(settings_.size, 1)}));
   }
   if (closed_) throw CalcError(unavailable);
-  Worker worker = std::move(idle_.front());
-  idle_.pop_front();
+  Worker worker = std::move(*turn.worker);
   if (!worker) worker = started();
   if (!worker) {
-    idle_.push_back(nullptr);
-    changed_.notify_one();
+    lock.unlock();
+    put_back(nullptr);
     throw CalcError(unavailable);
   }
   computing_.insert(worker.get());
@@ -104,8 +108,18 @@ WorkerPool::Worker WorkerPool::started() const {
 void WorkerPool::put_back(Worker worker) {
   const std::scoped_lock lock(mutex_);
   if (closed_) return;
-  idle_.push_back(std::move(worker));
-  changed_.notify_one();
+  // A place without a process is tried when there is no other.
+  idle_.insert(worker ? idle_.end() : idle_.begin(), std::move(worker));
+  call_next();
+}
+
+void WorkerPool::call_next() {
+  if (waiting_.empty() || idle_.empty()) return;
+  Turn& next = *waiting_.front();
+  waiting_.pop_front();
+  next.worker = std::move(idle_.back());
+  idle_.pop_back();
+  next.come.notify_one();
 }
 
 void WorkerPool::close() {
@@ -114,7 +128,7 @@ void WorkerPool::close() {
   closed_ = true;
   for (const ChildProcess* worker : computing_) worker->kill();
   ending.swap(idle_);
-  changed_.notify_all();
+  for (Turn* turn : waiting_) turn->come.notify_one();
 }
 
 void WorkerPool::count(const std::string& event) {
@@ -125,6 +139,11 @@ void WorkerPool::count(const std::string& event) {
 int WorkerPool::busy() const {
   const std::scoped_lock lock(mutex_);
   return static_cast<int>(computing_.size());
+}
+
+int WorkerPool::waiting() const {
+  const std::scoped_lock lock(mutex_);
+  return static_cast<int>(waiting_.size());
 }
 
 OrderedMap<std::string, int> WorkerPool::stats() const {

@@ -18,8 +18,8 @@ class CalcError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// A fixed number of processes that calculate one request after another. One that overruns its time
-/// or dies is replaced. Any number of threads may use a pool.
+/// A fixed number of processes that calculate one request after another, in the order in which they
+/// come. One that overruns its time or dies is replaced. Any number of threads may use a pool.
 class WorkerPool {
  public:
   struct Settings {
@@ -37,7 +37,8 @@ class WorkerPool {
   /// Ends all processes. Requests in progress, and any later ones, get a CalcError.
   void close();
 
-  int busy() const;  ///< calculations in progress
+  int busy() const;     ///< calculations in progress
+  int waiting() const;  ///< requests that wait for a process
   /// How often it came to what the names say: "calculs", "occupé", "durée dépassée", "remplacés".
   OrderedMap<std::string, int> stats() const;
   /// Duration of the `run` that ended last, waiting included, s.
@@ -46,16 +47,25 @@ class WorkerPool {
  private:
   using Worker = std::unique_ptr<ChildProcess>;  // none where the system could not start one
 
+  // A request that waits for a process.
+  struct Turn {
+    std::condition_variable come;
+    std::optional<Worker> worker;
+  };
+
   Worker take();
   ChildProcess::Reply ask(ChildProcess& worker, std::string_view text);
   Worker started() const;
   void put_back(Worker worker);
+  // Gives the request that has waited longest the process that worked last, which still holds its
+  // memory. The mutex must be locked.
+  void call_next();
   void count(const std::string& event);
 
   const Settings settings_;
-  mutable std::mutex mutex_;  // guards everything below
-  std::condition_variable changed_;
-  std::deque<Worker> idle_;
+  mutable std::mutex mutex_;   // guards everything below
+  std::deque<Turn*> waiting_;  // in the order in which they came
+  std::deque<Worker> idle_;    // the one that worked last at the end
   std::set<const ChildProcess*> computing_;
   bool closed_ = false;
   OrderedMap<std::string, int> stats_ = {

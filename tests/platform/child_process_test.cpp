@@ -29,7 +29,7 @@ TEST(ChildProcess, AnswersOneTextAfterAnother) {
   EXPECT_EQ(ask(child, "say "), "");
 }
 
-TEST(ChildProcess, GivesMemoryBackWhenItHasNothingToDo) {
+TEST(ChildProcess, SoonGivesLargeAmountsOfMemoryBack) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer keeps freed memory";
 #endif

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <set>
 #include <thread>
 #include <vector>
 
@@ -26,8 +25,19 @@ std::string result(WorkerPool& pool, const std::string& order) {
   }
 }
 
+// Ends the process whose id it is, and waits until it is seen to have ended.
+void end_process(const std::string& id) {
+  const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, std::stoi(id), 0)));
+  kill(std::stoi(id), SIGKILL);
+  EXPECT_TRUE(wait_for(process.get(), POLLIN, Deadline(60)));
+}
+
 void wait_until_busy(const WorkerPool& pool, int count) {
   while (pool.busy() < count) std::this_thread::yield();
+}
+
+void wait_until_waiting(const WorkerPool& pool, int count) {
+  while (pool.waiting() < count) std::this_thread::yield();
 }
 
 TEST(WorkerPool, AFailedCalculationKeepsItsProcess) {
@@ -42,13 +52,36 @@ TEST(WorkerPool, AFailedCalculationKeepsItsProcess) {
 TEST(WorkerPool, LostProcessesAreReplaced) {
   WorkerPool pool({.size = 1, .job = "obey"});
   EXPECT_EQ(result(pool, "die"), stopped);
-  const int id = std::stoi(result(pool, "pid"));
-  const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
-  kill(id, SIGKILL);
-  ASSERT_TRUE(wait_for(process.get(), POLLIN, Deadline(60)));
+  end_process(result(pool, "pid"));
   EXPECT_EQ(result(pool, "say a"), unavailable);
   EXPECT_EQ(result(pool, "say a"), "a");
   EXPECT_EQ(pool.stats().at("remplacés"), 2);
+}
+
+TEST(WorkerPool, TheProcessUsedLastGoesFirst) {
+  WorkerPool pool({.size = 3, .job = "obey"});
+  const std::string id = result(pool, "pid");
+  EXPECT_EQ(result(pool, "pid"), id);
+  EXPECT_EQ(result(pool, "pid"), id);
+}
+
+TEST(WorkerPool, RequestsAreServedInTheOrderOfTheirArrival) {
+  WorkerPool pool({.size = 1, .max_wait = 60, .job = "obey"});
+  const std::string id = result(pool, "pid");
+  // Its client comes again at once, when the others have long been waiting.
+  std::thread first([&] {
+    EXPECT_EQ(result(pool, "hang"), stopped);
+    EXPECT_EQ(result(pool, "count"), "6");
+  });
+  wait_until_busy(pool, 1);
+  std::vector<std::thread> others;
+  for (int k = 1; k <= 5; ++k) {
+    others.emplace_back([&, k] { EXPECT_EQ(result(pool, "count"), std::to_string(k)); });
+    wait_until_waiting(pool, k);
+  }
+  end_process(id);
+  first.join();
+  for (std::thread& other : others) other.join();
 }
 
 TEST(WorkerPool, ACalculationThatTakesTooLongIsStopped) {
@@ -76,6 +109,17 @@ TEST(WorkerPool, ABusyPoolRefusesAndAClosedOneEndsItsCalculations) {
   EXPECT_EQ(result(pool, "say a"), unavailable);
 }
 
+TEST(WorkerPool, ClosingTurnsWaitingRequestsAway) {
+  WorkerPool pool({.size = 1, .max_wait = 60, .job = "obey"});
+  std::thread first([&] { EXPECT_EQ(result(pool, "hang"), stopped); });
+  wait_until_busy(pool, 1);
+  std::thread second([&] { EXPECT_EQ(result(pool, "say a"), unavailable); });
+  wait_until_waiting(pool, 1);
+  pool.close();
+  first.join();
+  second.join();
+}
+
 TEST(WorkerPool, KilledProcessesAreReplacedWhileOthersAreServed) {
   constexpr int size = 4;
   WorkerPool pool({.size = size, .job = "obey"});
@@ -98,11 +142,17 @@ TEST(WorkerPool, KilledProcessesAreReplacedWhileOthersAreServed) {
   for (std::thread& client : clients) client.join();
   EXPECT_GE(answered, 2 * size * 50 - 20);
   // One round may still meet killed processes; then all are there again.
-  for (int k = 0; k < size; ++k) result(pool, "pid");
-  std::set<std::string> processes;
-  for (int k = 0; k < size; ++k) processes.insert(result(pool, "pid"));
-  EXPECT_EQ(processes.size(), size);
-  EXPECT_FALSE(processes.contains(unavailable));
+  std::atomic<bool> all_there = false;
+  clients.clear();
+  for (int k = 0; k < size; ++k) {
+    clients.emplace_back([&] {
+      while (!all_there) result(pool, "hang");
+    });
+  }
+  wait_until_busy(pool, size);
+  all_there = true;
+  pool.close();
+  for (std::thread& client : clients) client.join();
 }
 
 }  // namespace
