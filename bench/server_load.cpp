@@ -110,7 +110,7 @@ void long_requests() {
   }
 }
 
-// What a lone user waits who thinks between two requests.
+// What a lone user waits who thinks between two requests, and what many at a time leave behind.
 void towns() {
   const Server server(8);
   std::printf("\n");
@@ -125,6 +125,10 @@ void towns() {
     std::printf("load flow of %2d towns: bare calculation %.0f ms, from time to time %.0f ms\n",
                 substations, calculation, waited);
   }
+  const double before = server.megabytes();
+  measure(server, 60, 180, town("loadFlow", 10));
+  std::printf("server's memory: %.0f MB, after 60 clients at a time %.0f MB\n", before,
+              server.megabytes());
 }
 
 // Half of the clients send all but the end of a request, and wait until the others are served.

@@ -24,8 +24,7 @@ void LoadFlow::read_buses() {
   loads_.reserve(network.busDipoles.size());
   equations_.scheduled.resize(network.numNodes);
   for (const auto& [dipole, node] : network.busDipoles) {
-    // All that regulates is a generator or has a type of equipment.
-    if (dipole->holdsVoltage() || dipole->extra.contains("derType")) {
+    if (dipole->holdsVoltage() || !dipole->extra.empty()) {
       add_injection(*dipole, node);
     } else {
       loads_.push_back({dipole, node});

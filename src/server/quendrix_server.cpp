@@ -60,11 +60,12 @@ void QuendrixServer::begin() {
 }
 
 void QuendrixServer::end() {
-  const std::scoped_lock lock(mutex_);
-  const bool is_last_client = running_ == 2;  // beside `serve`
-  if (is_last_client && memory::held() > usual_memory) memory::release();
-  --running_;
+  std::unique_lock lock(mutex_);
+  const bool is_quiet = --running_ == 1;  // `serve` alone goes on
   ended_.notify_all();
+  lock.unlock();
+  // Whoever has waited for this end may have destroyed the server by now.
+  if (is_quiet && memory::held() > usual_memory) memory::release();
 }
 
 bool QuendrixServer::finish(double seconds) {
