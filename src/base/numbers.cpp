@@ -17,18 +17,18 @@ namespace {
 // Holds the longest fixed form of a double: 309 digits, the point, decimals and the sign.
 using Buffer = std::array<char, 1100>;
 
-std::optional<std::string> special(double x) {
-  if (std::isnan(x)) return "nan";
-  if (std::isinf(x)) return x > 0 ? "inf" : "-inf";
-  return std::nullopt;
-}
-
-std::string written(double x, std::chars_format format, int precision) {
-  if (auto word = special(x)) return *word;
-  Buffer buffer;
-  const auto end =
-      std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, format, precision);
-  return {buffer.data(), end.ptr};
+// Appends what std::to_chars makes of the number and the further arguments.
+template <class... Format>
+void append(std::string& text, double x, Format... format) {
+  if (std::isnan(x)) {
+    text += "nan";
+  } else if (std::isinf(x)) {
+    text += x > 0 ? "inf" : "-inf";
+  } else {
+    Buffer buffer;
+    text.append(buffer.data(),
+                std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, format...).ptr);
+  }
 }
 
 // The value of a text that is a decimal number beyond the range of a double, or too small for it.
@@ -38,6 +38,7 @@ double out_of_range(std::string_view text) {
 }
 
 std::optional<double> special_value(std::string_view text) {
+  if (std::string_view("iInN").find(text.front()) == std::string_view::npos) return std::nullopt;
   const std::string word = texts::lower(text.substr(0, 9));  // one letter more than they have
   if (word == "inf" || word == "infinity") return std::numeric_limits<double>::infinity();
   if (word == "nan") return std::numeric_limits<double>::quiet_NaN();
@@ -55,25 +56,37 @@ std::optional<std::string_view> without_plus(std::string_view text) {
 }  // namespace
 
 std::string shortest(double x) {
-  if (auto word = special(x)) return *word;
-  Buffer buffer;
-  const auto format = [&](std::chars_format notation) {
-    const auto end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), x, notation);
-    return std::string(buffer.data(), end.ptr);
-  };
+  std::string text;
+  append_shortest(text, x);
+  return text;
+}
+
+void append_shortest(std::string& text, double x) {
   const double magnitude = std::abs(x);
-  if (magnitude != 0 && (magnitude < 1e-4 || magnitude >= 1e16)) {
-    return format(std::chars_format::scientific);
+  if (magnitude != 0 && !(magnitude >= 1e-4 && magnitude < 1e16)) {
+    append(text, x, std::chars_format::scientific);
+    return;
   }
-  const std::string text = format(std::chars_format::fixed);
-  return text.find('.') == std::string::npos ? text + ".0" : text;
+  const std::size_t start = text.size();
+  append(text, x, std::chars_format::fixed);
+  if (text.find('.', start) == std::string::npos) text += ".0";
 }
 
 std::string significant(double x, int digits) {
-  return written(x, std::chars_format::general, digits);
+  std::string text;
+  append_significant(text, x, digits);
+  return text;
 }
 
-std::string fixed(double x, int decimals) { return written(x, std::chars_format::fixed, decimals); }
+void append_significant(std::string& text, double x, int digits) {
+  append(text, x, std::chars_format::general, digits);
+}
+
+std::string fixed(double x, int decimals) {
+  std::string text;
+  append(text, x, std::chars_format::fixed, decimals);
+  return text;
+}
 
 std::optional<double> parse(std::string_view text) {
   const auto unsigned_text = without_plus(texts::trim(text));

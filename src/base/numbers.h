@@ -12,10 +12,12 @@ namespace numbers {
 /// Shortest text that reads back to the same double: 2.0, 0.1, 1e-05, 1e+16. A point or an exponent
 /// always shows that it is a real. NaN, infinities and the negative zero are nan, inf, -inf, -0.0.
 std::string shortest(double x);
+void append_shortest(std::string& text, double x);
 
 /// At most that many significant digits, without trailing zeros: 2, 0.333333, 1e+06. NaN,
 /// infinities and the negative zero are nan, inf, -inf, -0.
 std::string significant(double x, int digits);
+void append_significant(std::string& text, double x, int digits);
 
 /// That many digits behind the point: fixed(2, 3) is 2.000. NaN, infinities and the negative zero
 /// are nan, inf, -inf, -0.000.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <new>
 
 #include "base/error.h"
 #include "base/texts.h"
@@ -81,7 +82,7 @@ bool is_name(std::string_view text) {
 
 }  // namespace
 
-Document::Document(std::string_view text) {
+Document::Document(std::string_view text, std::string_view before, std::string_view behind) {
   if (text.size() > static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max()) / 2) {
     throw value_error("document too large");
   }
@@ -100,31 +101,20 @@ Document::Document(std::string_view text) {
   XML_SetCharacterDataHandler(parser.get(), [](void* data, const char* characters, int length) {
     builder(data).text(characters, length);
   });
-  if (XML_Parse(parser.get(), text.data(), static_cast<int>(text.size()), 1) == XML_STATUS_ERROR) {
+  // Written into the parser's own memory, the text is copied once.
+  const auto size = static_cast<int>(before.size() + text.size() + behind.size());
+  char* const memory = static_cast<char*>(XML_GetBuffer(parser.get(), std::max(size, 1)));
+  if (!memory) throw std::bad_alloc();
+  std::ranges::copy(behind, std::ranges::copy(text, std::ranges::copy(before, memory).out).out);
+  if (XML_ParseBuffer(parser.get(), size, true) == XML_STATUS_ERROR) {
     const auto byte = static_cast<std::size_t>(XML_GetCurrentByteIndex(parser.get()));
-    const texts::Position position = texts::position_of(text, std::min(byte, text.size()));
+    const std::string_view whole(memory, size);
+    const texts::Position position = texts::position_of(whole, std::min(byte, whole.size()));
     throw Error(
         ErrorKind::invalid_value, "ParseError",
         texts::format("%s: line %d, column %d", {XML_ErrorString(XML_GetErrorCode(parser.get())),
                                                  position.line, position.column - 1}));
   }
-}
-
-Element::Children::Iterator& Element::Children::Iterator::operator++() {
-  place_ = document_->nodes_[place_].next_sibling;
-  return *this;
-}
-
-std::string_view Element::name() const {
-  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].name);
-}
-
-std::string_view Element::text() const {
-  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].text);
-}
-
-Element::Children Element::children() const {
-  return {document_, place_ < 0 ? -1 : document_->nodes_[place_].first_child};
 }
 
 std::vector<std::pair<std::string_view, std::string_view>> Element::attributes() const {

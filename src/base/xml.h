@@ -60,8 +60,11 @@ class Element {
 /// document recurses, however deep it is nested.
 class Document {
  public:
-  /// Throws a ValueError with the parser's words when the text is not one well-formed element.
-  explicit Document(std::string_view text);
+  /// Parses a text with others before and behind it, so that a long one needs no copy to be
+  /// wrapped. Throws a ValueError with the parser's words when the whole is not one well-formed
+  /// element.
+  explicit Document(std::string_view text, std::string_view before = {},
+                    std::string_view behind = {});
 
   Element root() const { return {this, 0}; }
 
@@ -86,13 +89,31 @@ class Document {
   };
 
   std::string_view at(Piece piece) const {
-    return std::string_view(characters_).substr(piece.start, piece.length);
+    return {characters_.data() + piece.start, piece.length};
   }
 
   std::vector<Node> nodes_;
   std::vector<Attribute> attributes_;  // element by element
   std::string characters_;
 };
+
+// A request has millions of elements, so these are inline.
+inline Element::Children::Iterator& Element::Children::Iterator::operator++() {
+  place_ = document_->nodes_[place_].next_sibling;
+  return *this;
+}
+
+inline std::string_view Element::name() const {
+  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].name);
+}
+
+inline std::string_view Element::text() const {
+  return place_ < 0 ? std::string_view{} : document_->at(document_->nodes_[place_].text);
+}
+
+inline Element::Children Element::children() const {
+  return {document_, place_ < 0 ? -1 : document_->nodes_[place_].first_child};
+}
 
 /// The text as an element can be called: with "_" for each character that no name may hold, and
 /// before one that none may begin with.

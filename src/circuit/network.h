@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory_resource>
 #include <optional>
 #include <set>
 #include <span>
@@ -170,7 +171,7 @@ class Network {
   struct Junction {
     int begin;  ///< first place in junction_ports_
     int size;
-    bool is_node;
+    bool is_node = false;
   };
 
   std::span<Port* const> ports_of(const Junction& junction) const {
@@ -196,9 +197,11 @@ class Network {
   std::set<std::string> known_warnings_;  ///< the first `known_` of the warnings
   std::size_t known_ = 0;
   Wiring wiring_;
-  std::deque<Dipole> dipoles_;
+  std::pmr::monotonic_buffer_resource memory_;  ///< keeps the dipoles side by side
+  std::pmr::deque<Dipole> dipoles_{&memory_};
   std::vector<Port*> junction_ports_;  ///< the ports of all junctions, one junction after the other
   std::vector<Junction> junctions_;
+  std::size_t wiring_changes_ = 0;    ///< when the junctions were found
   std::vector<int> node_junctions_;   ///< junction of each node
   std::vector<Branch::Link> chains_;  ///< those of all branches, one after the other
   std::vector<Dipole*> isolated_;     ///< the dipoles that no branch holds

@@ -12,12 +12,12 @@ void Network::findNodes() {
   levels_.reset();
   for (Dipole* dipole : networkComponents) {
     dipole->earthed_ = nullptr;
-    for (Port* port : {&dipole->portIn, &dipole->portOut}) {
-      port->numNode.reset();
-      port->junction_ = -1;
-    }
+    dipole->portIn.numNode.reset();
+    dipole->portOut.numNode.reset();
   }
-  find_junctions();
+  if (wiring_changes_ != wiring_.changes()) find_junctions();
+  // Two terminals are a point inside a series chain.
+  for (Junction& junction : junctions_) junction.is_node = junction.size >= 3;
   const std::optional<int> neutral = find_neutral();
   std::vector<int> returns = find_returns(neutral);
   reach_every_dipole();
@@ -32,18 +32,21 @@ void Network::find_junctions() {
   junctions_.clear();
   junction_ports_.clear();
   for (Dipole* dipole : networkComponents) {
+    dipole->portIn.junction_ = dipole->portOut.junction_ = -1;
+  }
+  for (Dipole* dipole : networkComponents) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) {
       if (port->junction_ >= 0) continue;
       const int begin = static_cast<int>(junction_ports_.size());
       wiring_.search(port->seat_, junction_ports_);
       const int size = static_cast<int>(junction_ports_.size()) - begin;
-      // Two terminals are a point inside a series chain.
-      junctions_.push_back({.begin = begin, .size = size, .is_node = size >= 3});
+      junctions_.push_back({.begin = begin, .size = size});
       for (Port* member : ports_of(junctions_.back())) {
         member->junction_ = static_cast<int>(junctions_.size()) - 1;
       }
     }
   }
+  wiring_changes_ = wiring_.changes();
 }
 
 Port* Network::findPort(std::int64_t id) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <vector>
 
 class Port;
@@ -24,6 +25,9 @@ class Wiring {
 
   /// Takes a terminal out of its junction and returns its new seat.
   int move_out(int seat);
+
+  /// Grows with every change: as long as it stays, so do the junctions.
+  std::size_t changes() const { return nodes_.size(); }
 
   bool connected(int a, int b) { return root(a) == root(b); }
 

@@ -24,7 +24,8 @@ void LoadFlow::read_buses() {
   loads_.reserve(network.busDipoles.size());
   equations_.scheduled.resize(network.numNodes);
   for (const auto& [dipole, node] : network.busDipoles) {
-    if (dipole->holdsVoltage() || !dipole->extra.empty()) {
+    // All that regulates is a generator or has a type of equipment.
+    if (dipole->holdsVoltage() || dipole->extra.contains("derType")) {
       add_injection(*dipole, node);
     } else {
       loads_.push_back({dipole, node});

@@ -28,11 +28,14 @@ std::string element(std::string_view tag, std::string_view text);
 /// Appends the same as a line.
 void append_line(std::string& answer, std::string_view tag, std::string_view text);
 
+/// Appends a line with a number as `num` writes it.
+void append_number(std::string& answer, std::string_view tag, double x);
+
 /// Appends `<tag name="name">text</tag>` as a line, with the name escaped.
 void append_named(std::string& answer, std::string_view tag, std::string_view name,
                   std::string_view text);
 
-/// One line for each result tag of the dipole.
-std::string dipole_tags(const Dipole& dipole);
+/// Appends one line for each result tag of the dipole.
+void append_tags(std::string& answer, const Dipole& dipole);
 
 }  // namespace answer_format

@@ -8,17 +8,13 @@
 
 namespace {
 
-// The elements inside one root; a declaration at the start says nothing that counts.
-std::string with_root(std::string_view xml_code) {
-  std::string_view fragments = texts::trim(xml_code);
-  if (fragments.starts_with("<?xml")) {
-    const std::size_t end = fragments.find("?>");
-    if (end == std::string_view::npos) throw value_error("déclaration XML sans fin");
-    fragments.remove_prefix(end + 2);
-  }
-  std::string text;
-  text.reserve(fragments.size() + 13);
-  return text.append("<root>").append(fragments).append("</root>");
+// A declaration at the start says nothing that counts.
+std::string_view without_declaration(std::string_view xml_code) {
+  xml_code = texts::trim(xml_code);
+  if (!xml_code.starts_with("<?xml")) return xml_code;
+  const std::size_t end = xml_code.find("?>");
+  if (end == std::string_view::npos) throw value_error("déclaration XML sans fin");
+  return xml_code.substr(end + 2);
 }
 
 std::int64_t to_identifier(double number) {
@@ -57,7 +53,8 @@ bool is_frequency(double f) { return f >= 0 && std::isfinite(f); }
 
 }  // namespace
 
-Request::Request(std::string_view xml_code) : document_(with_root(xml_code)) {}
+Request::Request(std::string_view xml_code)
+    : document_(without_declaration(xml_code), "<root>", "</root>") {}
 
 Value Request::header(std::string_view tag, Value otherwise) const {
   const std::string_view text = root().child(tag).text();

@@ -12,15 +12,12 @@
 namespace {
 
 using answer_format::append_line;
+using answer_format::append_number;
 using answer_format::num;
 
 // Radians, from -pi to pi. Adding 0 takes the sign off a zero, which would turn the angle of a
 // negative real to -pi.
 double angle(Complex z) { return z == 0.0 ? 0.0 : std::arg(Complex(z.real(), z.imag() + 0.0)); }
-
-void append_number(std::string& answer, std::string_view tag, double x) {
-  append_line(answer, tag, num(x));
-}
 
 // Magnitude and angle on one line. What is tiny beside the scale is rounding noise, and its angle
 // says nothing.
@@ -109,7 +106,7 @@ void append_dipole(std::string& answer, const Dipole& dipole, bool failed, bool 
   }
   if (!failed) {
     if (dipole.sc) append_fault_values(answer, *dipole.sc);
-    answer += answer_format::dipole_tags(dipole);
+    answer_format::append_tags(answer, dipole);
   }
   answer.append("</").append(block).append(">\n");
 }
@@ -124,6 +121,9 @@ std::string build_response(const Network& network, const Outcome& outcome) {
     message += texts::join(network.warnings, " ; ");
   }
   std::string answer;
+  // Room for the block of a bus, or of a line during a fault. What isn't written costs nothing.
+  constexpr std::size_t block = 700;
+  answer.reserve(outcome.sections.size() + block * network.networkComponents.size());
   append_line(answer, "status", failed ? "error" : "ok");
   append_line(answer, "message", xml::escape(message));
   if (!failed) {

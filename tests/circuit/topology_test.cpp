@@ -76,6 +76,24 @@ TEST(Topology, NamedNeutralIsNodeZeroAndAMissingOneIsToldOnce) {
   EXPECT_EQ(network.warnings, std::vector<std::string>{"port neutre 7 introuvable"});
 }
 
+TEST(Topology, JunctionsFollowEveryChange) {
+  Network network;
+  Dipole& a = kinds::Resistor(network, 1);
+  Dipole& b = kinds::Resistor(network, 1);
+  Dipole& c = kinds::Resistor(network, 1);
+  const auto terminals = [&] {
+    network.findNodes();
+    return network.portsAt(a.portOut).size();
+  };
+  EXPECT_EQ(terminals(), 1u);
+  join({&a.portOut, &b.portIn, &c.portIn});
+  EXPECT_EQ(terminals(), 3u);
+  c.removeFromNetwork();
+  EXPECT_EQ(terminals(), 2u);
+  kinds::Resistor(network, 1).portIn.connect(b.portIn);
+  EXPECT_EQ(terminals(), 3u);
+}
+
 TEST(Topology, FreeEndsAndIsolatedElements) {
   Network network;
   Dipole& loop = kinds::Resistor(network, 1);  // both terminals joined to each other

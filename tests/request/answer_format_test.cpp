@@ -29,14 +29,14 @@ TEST(AnswerFormat, EscapesTextOnce) {
 TEST(AnswerFormat, GivesEachResultTagALine) {
   Network network;
   Dipole& dipole = kinds::Resistor(network);
-  EXPECT_EQ(answer_format::dipole_tags(dipole), "");
   dipole.out_tags["Vt"] = 1.0234567;
   dipole.out_tags["Pt"] = Value::Numbers{5};
   dipole.out_tags["on"] = true;
   dipole.out_tags["steps"] = Value::Integers{1, 2};
   dipole.out_tags["Vt"] = 1.5;
-  EXPECT_EQ(answer_format::dipole_tags(dipole),
-            "<Vt>1.5</Vt>\n<Pt>[5]</Pt>\n<on>1</on>\n<steps>[1, 2]</steps>\n");
+  std::string answer = "before\n";
+  answer_format::append_tags(answer, dipole);
+  EXPECT_EQ(answer, "before\n<Vt>1.5</Vt>\n<Pt>[5]</Pt>\n<on>1</on>\n<steps>[1, 2]</steps>\n");
 }
 
 }  // namespace

@@ -144,6 +144,36 @@ TEST(CreateNetwork, NamesTheIdsThatTwoPortsShare) {
                                      "qui le nomment : 3 (b, c), 4 (b, c)"});
 }
 
+TEST(CreateNetwork, JoinsPortsHoweverTheyAreNumbered) {
+  const std::string ids[] = {"5", "-3", "9", "6", "9", "-9e18", "10", "9e18", "7", "1e6"};
+  const std::pair<const char*, int> named[] = {{"5", 0},
+                                               {"-3", 1},
+                                               {"9", 2},
+                                               {"6", 3},
+                                               {"-9000000000000000000", 5},
+                                               {"10", 6},
+                                               {"7", 8},
+                                               {"8", -1},
+                                               {"0", -1},
+                                               {"9000000000000000000", 7},
+                                               {"1000000", 9},
+                                               {"1000001", -1},
+                                               {"9100000000000000000", -1}};
+  for (const auto& [name, expected] : named) {
+    std::string text = "<dipoles>";
+    for (const std::string& id : ids) {
+      const std::string first = "<port><Id>" + id + "</Id></port>";
+      text += dipole("Resistor", "", first + "<port><Id>-1</Id></port>");
+    }
+    text += dipole("Resistor", "", port(-2, "[" + std::string(name) + "]") + port(-1, "[]"));
+    Network network;
+    create_network(network, Request(text + "</dipoles>"));
+    std::vector<Port*> joined;
+    if (expected >= 0) joined.push_back(&network.networkComponents[expected]->portIn);
+    EXPECT_EQ(network.networkComponents.back()->portIn.connectedPorts(), joined) << name;
+  }
+}
+
 TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
   const std::string point = " (le séparateur décimal est le point) : ";
   const std::pair<const char*, std::string> cases[] = {

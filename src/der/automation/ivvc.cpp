@@ -127,7 +127,7 @@ void Run::optimise(const std::vector<double>& p_kw) {
     q_max.push_back(std::sqrt(std::max(0.0, s_kva * s_kva - p_kw[k] * p_kw[k])));
     evaluator_.set_reactive_power(k, std::clamp(evaluator_.setting().q[k], -q_max[k], q_max[k]));
   }
-  Search(evaluator_, study_.caps, study_.params, q_max);
+  search_setting(evaluator_, study_.caps, study_.params, q_max);
 }
 
 void Run::count_operations(const Setting& former) {

@@ -3,16 +3,45 @@
 #include <cmath>
 #include <cstdlib>
 #include <numeric>
+#include <set>
+#include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace der::ivvc {
+namespace {
 
-Search::Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVVCParams& params,
-               const std::vector<double>& q_max)
-    : evaluator_(evaluator), caps_(caps), params_(params), former_(evaluator.setting()) {
+class Search {
+ public:
+  Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVVCParams& params)
+      : evaluator_(evaluator), caps_(caps), params_(params), former_(evaluator.setting()) {}
+
+  void run(const std::vector<double>& q_max);
+
+ private:
+  double value();
+  bool improves();
+  void move_tap();
+  void switch_bank(std::size_t bank);
+  void set_steps(std::size_t bank, int steps);
+  void set_reactive_power(std::size_t unit, double q_max);
+
+  Evaluator& evaluator_;
+  const std::vector<CapBank>& caps_;
+  const IVVCParams& params_;
+  const Setting former_;
+  int bank_operations_ = 0;  // of the present setting
+  double charge_ = 0;        // for each operation
+  double best_ = 0;          // value of the best setting
+  // What tells banks apart: their bus and size, their present steps and the former ones.
+  using Likeness = std::tuple<std::string_view, double, int, int, int>;
+  std::set<Likeness> in_vain_;  // tried since the last improvement
+};
+
+void Search::run(const std::vector<double>& q_max) {
   best_ = value();
-  charge_ = params.op_penalty * std::abs(evaluator.objective());
-  for (int pass = 0; pass < params.passes; ++pass) {
+  charge_ = params_.op_penalty * std::abs(evaluator_.objective());
+  for (int pass = 0; pass < params_.passes; ++pass) {
     const double before = best_;
     move_tap();
     for (std::size_t bank = 0; bank < caps_.size(); ++bank) switch_bank(bank);
@@ -117,6 +146,13 @@ void Search::set_reactive_power(std::size_t unit, double q_max) {
   }
   evaluator_.set_reactive_power(unit, std::midpoint(low, high));
   if (!improves()) evaluator_.set_reactive_power(unit, former);
+}
+
+}  // namespace
+
+void search_setting(Evaluator& evaluator, const std::vector<CapBank>& caps,
+                    const IVVCParams& params, const std::vector<double>& q_max) {
+  Search(evaluator, caps, params).run(q_max);
 }
 
 }  // namespace der::ivvc

@@ -1,23 +1,16 @@
 #include "der/dynamics/current_limit.h"
 
-#include <Eigen/Dense>
+#include <algorithm>
 
 namespace der::rms {
 namespace {
 
-using Eigen::Matrix2d;
-using Eigen::Vector2d;
-using Eigen::VectorXd;
-
-Matrix2d multiplication_by(Complex z) {
-  return Matrix2d{{z.real(), -z.imag()}, {z.imag(), z.real()}};
-}
-
 // How the excess follows what the source wants: in full along it, less across it.
-Matrix2d derivative_of_excess(const CurrentLimits::Source& source) {
-  const Vector2d along = Vector2d(source.wanted.real(), source.wanted.imag()).normalized();
-  const double left = source.limit / std::sqrt(std::norm(source.wanted));
-  return (1 - left) * Matrix2d::Identity() + left * along * along.transpose();
+Complex change_of_excess(const CurrentLimits::Source& source, Complex change) {
+  const double magnitude = std::sqrt(std::norm(source.wanted));
+  const Complex direction = source.wanted / magnitude;
+  const double along = times(std::conj(direction), change).real();
+  return change + source.limit / magnitude * (along * direction - change);
 }
 
 // What a source wants that alone is shortened, where each unit that it delivers less makes it want
@@ -33,9 +26,11 @@ Complex wanted_alone(const CurrentLimits::Source& source, Complex effect) {
 
 }  // namespace
 
-void CurrentLimits::couple(const std::vector<Complex>& effects) {
-  coupling_.insert(coupling_.end(), effects.begin(), effects.end());
-  factored_.clear();
+void CurrentLimits::couple(std::unique_ptr<Coupling> coupling, std::size_t ports) {
+  coupling_ = std::move(coupling);
+  currents_.resize(ports);
+  voltages_.resize(ports);
+  factored_.reset();
 }
 
 // The search begins where the last one ended. Two sources that push against each other may both
@@ -71,11 +66,14 @@ bool CurrentLimits::settle() {
 
 // Begins where that source alone is shortened.
 void CurrentLimits::shorten(std::size_t alone) {
-  const Complex* effects = &coupling_[alone * sources.size()];
-  sources[alone].wanted = wanted_alone(sources[alone], effects[alone]);
-  const Complex excess = sources[alone].excess();
-  for (std::size_t k = 0; k < sources.size(); ++k) {
-    if (k != alone) sources[k].wanted = sources[k].free + effects[k] * excess;
+  Source& source = sources[alone];
+  std::ranges::fill(currents_, 0);
+  currents_[source.port] = 1;
+  coupling_->respond(currents_, voltages_);
+  source.wanted = wanted_alone(source, source.gain * voltages_[source.port]);
+  const Complex excess = source.excess();
+  for (Source& other : sources) {
+    if (&other != &source) other.wanted = other.free + other.gain * voltages_[other.port] * excess;
   }
 }
 
@@ -97,7 +95,7 @@ bool CurrentLimits::search() {
   double error = find_errors();
   double reduction = 0;
   for (int round = 0; round < most_rounds && error > precision; ++round) {
-    if (shortened_ != factored_ || reduction > slow) factor();
+    if ((factored_ != shortened_ || reduction > slow) && !factor()) return false;
     find_step();
     const double before = error;
     double share = 1;
@@ -116,61 +114,52 @@ bool CurrentLimits::search() {
 // Returns the errors together, per unit of the limits or of what is wanted at first.
 double CurrentLimits::find_errors() {
   constexpr double least_limit = 1e-6;
-  const std::size_t count = sources.size();
-  errors_.resize(count);
   shortened_.clear();
-  for (std::size_t k = 0; k < count; ++k) {
-    errors_[k] = sources[k].free - sources[k].wanted;
-    if (sources[k].is_short()) shortened_.push_back(static_cast<int>(k));
+  std::ranges::fill(currents_, 0);
+  for (std::size_t k = 0; k < sources.size(); ++k) {
+    if (!sources[k].is_short()) continue;
+    shortened_.push_back(static_cast<int>(k));
+    currents_[sources[k].port] += sources[k].excess();
   }
-  for (const int j : shortened_) {
-    const Complex excess = sources[j].excess();
-    for (std::size_t k = 0; k < count; ++k) errors_[k] += times(coupling_[j * count + k], excess);
-  }
+  coupling_->respond(currents_, voltages_);
+  errors_.clear();
   double sum = 0;
-  for (std::size_t k = 0; k < count; ++k) {
-    const double scale = std::max({sources[k].limit, std::abs(sources[k].free), least_limit});
-    sum += std::norm(errors_[k]) / (scale * scale);
+  for (const Source& source : sources) {
+    const Complex wanted = source.free + times(source.gain, voltages_[source.port]);
+    errors_.push_back(wanted - source.wanted);
+    const double scale = std::max({source.limit, std::abs(source.free), least_limit});
+    sum += std::norm(errors_.back()) / (scale * scale);
   }
   return std::sqrt(sum);
 }
 
-void CurrentLimits::factor() {
-  const Eigen::Index size = 2 * shortened_.size();
-  Eigen::MatrixXd jacobian = Eigen::MatrixXd::Identity(size, size);
-  for (Eigen::Index column = 0; column < size; column += 2) {
-    const int j = shortened_[column / 2];
-    const Matrix2d derivative = derivative_of_excess(sources[j]);
-    for (Eigen::Index row = 0; row < size; row += 2) {
-      const Complex effect = coupling_[j * sources.size() + shortened_[row / 2]];
-      jacobian.block<2, 2>(row, column) -= multiplication_by(effect) * derivative;
-    }
+// False when the network is singular with these slopes.
+bool CurrentLimits::factor() {
+  std::vector<Block> slopes(currents_.size());
+  for (const int k : shortened_) {
+    const Complex gain = sources[k].gain;
+    const Complex real = change_of_excess(sources[k], gain);
+    const Complex imaginary = change_of_excess(sources[k], {-gain.imag(), gain.real()});
+    auto& [a, b, c, d] = slopes[sources[k].port];
+    a += real.real(), b += imaginary.real();
+    c += real.imag(), d += imaginary.imag();
   }
-  inverse_.resize(size * size);
-  Eigen::Map<Eigen::MatrixXd>(inverse_.data(), size, size) = jacobian.inverse();
-  factored_ = shortened_;
+  factored_.reset();
+  if (coupling_->set_slopes(slopes)) factored_ = shortened_;
+  return factored_.has_value();
 }
 
+// Each source goes where it wants to be once all others have done so.
 void CurrentLimits::find_step() {
-  const Eigen::Index size = 2 * shortened_.size();
-  VectorXd errors(size);
-  for (Eigen::Index k = 0; k < size; k += 2) {
-    const Complex error = errors_[shortened_[k / 2]];
-    errors.segment<2>(k) << error.real(), error.imag();
+  std::ranges::fill(currents_, 0);
+  for (const int k : shortened_) {
+    currents_[sources[k].port] += change_of_excess(sources[k], errors_[k]);
   }
-  const VectorXd changes = Eigen::Map<Eigen::MatrixXd>(inverse_.data(), size, size) * errors;
-  const std::size_t count = sources.size();
-  const bool are_others = shortened_.size() < count;
-  for (Eigen::Index k = 0; are_others && k < size; k += 2) {
-    const int j = shortened_[k / 2];
-    const Vector2d excess = derivative_of_excess(sources[j]) * changes.segment<2>(k);
-    for (std::size_t i = 0; i < count; ++i) {
-      errors_[i] += times(coupling_[j * count + i], {excess.x(), excess.y()});
-    }
+  coupling_->respond_with_slopes(currents_, voltages_);
+  step_.clear();
+  for (std::size_t k = 0; k < sources.size(); ++k) {
+    step_.push_back(errors_[k] + times(sources[k].gain, voltages_[sources[k].port]));
   }
-  for (Eigen::Index k = 0; k < size; k += 2)
-    errors_[shortened_[k / 2]] = {changes[k], changes[k + 1]};
-  step_ = errors_;
 }
 
 void CurrentLimits::go(double share) {

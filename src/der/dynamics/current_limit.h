@@ -1,8 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
-#include "base/complex.h"
+#include "der/dynamics/coupling.h"
 
 namespace der::rms {
 
@@ -12,6 +13,8 @@ namespace der::rms {
 class CurrentLimits {
  public:
   struct Source {
+    int port;        ///< of the coupling
+    Complex gain;    ///< current for each unit of voltage that its port has less
     double limit;    ///< largest current
     Complex free;    ///< current while none is shortened
     Complex wanted;  ///< current before it is shortened: where to begin, then what was found
@@ -24,9 +27,9 @@ class CurrentLimits {
   };
   std::vector<Source> sources;
 
-  bool is_coupled() const { return !coupling_.empty(); }
-  /// Takes what each source wants more when the next one delivers 1 less.
-  void couple(const std::vector<Complex>& effects);
+  bool is_coupled() const { return coupling_ != nullptr; }
+  /// Takes how the ports of the sources act on each other.
+  void couple(std::unique_ptr<Coupling> coupling, std::size_t ports);
 
   /// Finds what all sources want. False when that fails.
   bool settle();
@@ -36,17 +39,17 @@ class CurrentLimits {
   void shorten(std::size_t alone);
   double distance() const;
   double find_errors();
-  void factor();
+  bool factor();
   void find_step();
   void go(double share);
 
-  std::vector<Complex> coupling_;  ///< effects of each source in turn
+  std::unique_ptr<Coupling> coupling_;
+  std::vector<Complex> currents_, voltages_;  ///< at the ports
   std::vector<int> shortened_;
   std::vector<Complex> errors_;  ///< what the others make them want, less `wanted`
 
-  // Newton's method with a Jacobian that stays as long as it serves.
-  std::vector<int> factored_;  ///< the sources that were shortened then
-  std::vector<double> inverse_;
+  // Newton's method with slopes that stay as long as they serve.
+  std::optional<std::vector<int>> factored_;  ///< the sources that were shortened then
   std::vector<Complex> step_;
 };
 

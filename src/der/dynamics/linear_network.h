@@ -1,10 +1,10 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
-#include "base/sparse.h"
+#include "der/dynamics/coupling.h"
 
 namespace der::rms {
 
@@ -18,28 +18,23 @@ class LinearNetwork {
   std::vector<Complex> inputs;   ///< at the ports; all other right-hand sides are 0
   std::vector<Complex> outputs;  ///< the solution there
 
-  void solve();
-  /// Adds to one input, and to the outputs what that brings.
-  void add(int port, Complex input);
-
+  void solve() { coupling_->respond(inputs, outputs); }
   /// The solution of one equation for the present inputs.
   Complex at(int equation);
   /// The whole solution.
   const std::vector<Complex>& everywhere();
 
-  /// The outputs that an input of 1 at one port gives.
-  const std::vector<Complex>& response(int port);
+  /// How some of the ports act on each other, until the network changes.
+  std::unique_ptr<Coupling> couple(const std::vector<int>& ports) const;
 
  private:
   const std::vector<Complex>& weights(int equation);
 
   std::vector<int> ports_;
-  std::optional<SparseSolver<Complex>> solver_;
+  std::shared_ptr<const FactoredNetwork> factored_;
+  std::unique_ptr<Coupling> coupling_;  ///< of all ports
   std::vector<Complex> solution_;
-  std::vector<std::vector<Complex>> responses_;            // of each port, empty until it is wanted
-  std::unordered_map<int, std::vector<Complex>> weights_;  // of the inputs in single equations
-  std::vector<double> matrix_;  // all responses, when they are added up; real, since a product with
-                                // real numbers takes half the time
+  std::unordered_map<int, std::vector<Complex>> weights_;  ///< of the inputs in single equations
 };
 
 }  // namespace der::rms

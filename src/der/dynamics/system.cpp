@@ -158,7 +158,7 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
   for (std::size_t link = 0; link < links_.size(); ++link) {
     if (links_[link].limit == INF) continue;
     limited_.push_back(static_cast<int>(link));
-    limits_.sources.push_back({links_[link].limit, 0, 0});
+    limits_.sources.push_back({.gain = links_[link].gain, .limit = links_[link].limit});
   }
   // What follows the network delivers nothing where there is none.
   for (Link& link : links_) {
@@ -212,9 +212,9 @@ void System::limit_currents() {
   }
   const bool is_settled = limits_.settle();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
-    const CurrentLimits::Source& source = limits_.sources[k];
-    if (source.is_short()) network_.add(links_[limited_[k]].bus, -source.excess());
+    network_.inputs[links_[limited_[k]].bus] -= limits_.sources[k].excess();
   }
+  network_.solve();
   find_terminals();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
     const CurrentLimits::Source& source = limits_.sources[k];
@@ -225,14 +225,17 @@ void System::limit_currents() {
 }
 
 void System::couple_limits() {
-  std::vector<Complex> effects(limited_.size());
-  for (const int missing : limited_) {
-    const std::vector<Complex>& response = network_.response(links_[missing].bus);
-    for (std::size_t k = 0; k < limited_.size(); ++k) {
-      effects[k] = links_[limited_[k]].gain * response[links_[limited_[k]].bus];
+  std::vector<int> ports;
+  std::vector<int> number(network_.inputs.size(), -1);
+  for (std::size_t k = 0; k < limited_.size(); ++k) {
+    const int bus = links_[limited_[k]].bus;
+    if (number[bus] < 0) {
+      number[bus] = static_cast<int>(ports.size());
+      ports.push_back(bus);
     }
-    limits_.couple(effects);
+    limits_.sources[k].port = number[bus];
   }
+  limits_.couple(network_.couple(ports), ports.size());
 }
 
 void System::derivatives(const Devices& devices, const std::vector<double>& states, double t,

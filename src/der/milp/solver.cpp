@@ -85,6 +85,15 @@ double time_for_solve(double time_limit) {
   return std::max(0.1, std::min(time_limit, CalculationDeadline::seconds_to_search()));
 }
 
+// What the solver counts costs in. Its tolerance for reduced costs is absolute, 1e-7, and what a
+// megawatt costs in an hour takes more digits than it has.
+double cost_unit(const Series& cost) {
+  constexpr double largest = 1000;
+  double highest = 0;
+  for (const double value : cost) highest = std::max(highest, std::abs(value));
+  return highest > largest ? std::exp2(std::ceil(std::log2(highest / largest))) : 1;
+}
+
 struct Solver::Programme {
   explicit Programme(const Model& the_model) : model(the_model), highs(Highs_create()) {}
   Programme(const Programme&) = delete;
@@ -111,10 +120,11 @@ struct Solver::Programme {
     require_finite({model.constant}, "coût", model.name);
     require_bounds(model.lb, model.ub, "borne", model.name);
     const std::vector<HighsInt> integrality(model.is_integer.begin(), model.is_integer.end());
+    unit = cost_unit(model.cost);
     require(Highs_passMip(highs, model.columns(), 0, 0, kHighsMatrixFormatRowwise,
-                          kHighsObjSenseMinimize, 0, model.cost.data(), model.lb.data(),
-                          model.ub.data(), nullptr, nullptr, nullptr, nullptr, nullptr,
-                          integrality.data()),
+                          kHighsObjSenseMinimize, 0, scaled(model.cost, 1 / unit).data(),
+                          model.lb.data(), model.ub.data(), nullptr, nullptr, nullptr, nullptr,
+                          nullptr, integrality.data()),
             "variables refusées");
   }
 
@@ -159,7 +169,7 @@ struct Solver::Programme {
     if (!cost && !repriced) return;
     repriced = cost != nullptr;
     require(Highs_changeColsCostByRange(highs, 0, model.columns() - 1,
-                                        (cost ? *cost : model.cost).data()),
+                                        scaled(cost ? *cost : model.cost, 1 / unit).data()),
             "coûts refusés");
   }
 
@@ -174,7 +184,7 @@ struct Solver::Programme {
     result.n_vars = model.columns();
     result.n_cons = model.rows();
     result.n_int = model.integers();
-    result.objective = info(highs, "objective_function_value") + model.constant;
+    result.objective = unit * info(highs, "objective_function_value") + model.constant;
     if (result.n_int > 0 && !options.relaxed && !options.held) result.gap = info(highs, "mip_gap");
     for (const auto& [name, columns] : model.vars) {
       // An empty block begins where the next one does.
@@ -198,6 +208,7 @@ struct Solver::Programme {
 
   const Model& model;
   void* highs;
+  double unit = 1;  // of costs
   int passed_rows = 0;
   bool holding = false;
   bool repriced = false;

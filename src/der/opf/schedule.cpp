@@ -7,8 +7,8 @@
 
 #include "der/milp/search.h"
 #include "der/milp/solver.h"
+#include "der/opf/cuts.h"
 #include "der/opf/laterals.h"
-#include "der/opf/tangents.h"
 
 namespace der::opf {
 namespace {
@@ -145,11 +145,11 @@ bool is_voltage_too_high(const Programme& programme, Model model) {
 
 // The best schedule with the losses at these voltages.
 Schedule least_cost(const Programme& programme, const LossCharges& charges, const Voltages& v,
-                    Tangents& tangents, const milp::SolveOptions& options) {
+                    Cuts& cuts, const milp::SolveOptions& options) {
   const Laterals laterals(programme, v);
   Model model = programme.model_at(v, laterals);
   charges.add_to(model, v);
-  tangents.add_found(model);
+  cuts.add_found(model);
   Indices directions = programme.dir;
   for (const StorageColumns& battery : programme.storages) {
     directions.insert(directions.end(), battery.z.begin(), battery.z.end());
@@ -157,7 +157,7 @@ Schedule least_cost(const Programme& programme, const LossCharges& charges, cons
   const milp::Hints hints = {
       .settle = [&](Series& x) { settle(programme, x); },
       .eased = directions,
-      .add_broken = [&](Model& m, const Series& x) { return tangents.add_broken(m, x); }};
+      .add_broken = [&](Model& m, const Series& x) { return cuts.add_broken(m, x); }};
   try {
     return schedule_of(programme, v, laterals, milp::search(model, hints, options));
   } catch (const InfeasibleError& failure) {
@@ -179,7 +179,7 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
   constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
   // No loss is counted too high before the voltages are known.
   Voltages v(programme.tree.names.size(), Series(programme.steps.count, programme.v_max));
-  Tangents tangents(programme);
+  Cuts cuts(programme);
   LossCharges charges(programme);
   milp::Basis basis;
   std::optional<Schedule> best;
@@ -194,18 +194,20 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
     ++solves;
     std::optional<Schedule> found;
     try {
-      found = least_cost(programme, charges, v, tangents,
+      found = least_cost(programme, charges, v, cuts,
                          {.time_limit = std::min(options.time_limit, rest / std::min(left, 2)),
                           .patience = std::min(options.time_limit, rest),
                           .mip_rel_gap = is_fine ? options.gap : std::max(options.gap, rough_gap),
                           .start = best ? &best->solution.x : nullptr,
                           .basis = basis.rows.empty() ? nullptr : &basis});
-    } catch (const InfeasibleError&) {
-      if (best) break;
-      throw;
+    } catch (const InfeasibleError& failure) {
+      // With losses that were too low there may have been one.
+      const bool is_proven = failure.reason == milp::contradictory || failure.reason == too_high;
+      if (!best || (is_proven && !agrees(*best))) throw;
+      break;
     }
     basis = found->solution.basis;
-    if (tangents.are_exceeded(found->solution.x)) {
+    if (cuts.are_exceeded(found->solution.x)) {
       if (charges.raise()) continue;
       if (best) break;
       throw excess(programme, found->solution);

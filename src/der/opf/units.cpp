@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "base/error.h"
 
@@ -13,16 +12,6 @@ using milp::Bounds;
 using milp::earlier;
 using milp::later;
 using milp::Model;
-
-// A regular polygon inside the circle p² + q² = s², with corners where p or q is 0.
-void add_capability(Model& model, const Indices& p, const Indices& q, double s) {
-  constexpr int sides = 12;
-  for (int side = 0; side < sides; ++side) {
-    const double angle = (2 * side + 1) * std::numbers::pi / sides;
-    model.add({{p, std::cos(angle)}, {q, std::sin(angle)}},
-              {.hi = s * std::cos(std::numbers::pi / sides)});
-  }
-}
 
 void require_shares(const OPFStorage& battery) {
   if (!(battery.eta > 0 && battery.eta <= 1)) {
@@ -57,7 +46,7 @@ UnitColumns add_unit(Model& model, const Steps& steps, const OPFRenewable& sourc
   unit.p = model.var("p_" + name, steps.count, {.ub = limit, .cost = -cost});
   if (source.reactive) {
     unit.q = model.var("q_" + name, steps.count, {.lb = -s, .ub = s});
-    add_capability(model, unit.p, unit.q, s);
+    unit.s = s;
   }
   return unit;
 }
@@ -120,7 +109,7 @@ StorageColumns add_unit(Model& model, const Steps& steps, const OPFStorage& batt
   }
   model.add({{unit.soc.back()}}, {.lo = start});
   model.add({{unit.p}, {unit.pd, -1.0}, {unit.pc}}, Bounds::equal(0.0));
-  add_capability(model, unit.p, unit.q, s);
+  unit.s = s;
   return unit;
 }
 

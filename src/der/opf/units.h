@@ -13,6 +13,7 @@ using milp::Indices;
 
 struct UnitColumns {
   Indices p, q;  ///< supplied to the bus; no q without reactive power
+  double s = 0;  ///< MVA of the inverter that both share; its rows are added as they matter
 };
 struct GensetColumns : UnitColumns {
   Indices u;

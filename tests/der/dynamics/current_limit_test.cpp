@@ -4,20 +4,24 @@
 
 namespace {
 
+using namespace der::rms;
+
 // Sources of 1 pu behind 0.15 pu feed a common load: the limited currents lead to a voltage at
 // which the sources want what was found.
 TEST(CurrentLimits, SourcesAgreeWithTheVoltageThatResults) {
   const Complex y = 1.0 / Complex(0.01, 0.15);
   const Complex voltages[] = {1, std::polar(1.0, 2.0)};  // far apart
   for (const Complex load : {Complex(10), Complex(0.8, -0.3), Complex(0.3), Complex(0, 0.9)}) {
-    der::rms::CurrentLimits limits;
-    const Complex impedance = 1.0 / (load + 2.0 * y);  // of the bus with both sources
-    const Complex free = impedance * y * (voltages[0] + voltages[1]);
+    CurrentLimits limits;
+    const Complex admittance = load + 2.0 * y;  // of the bus with both sources
+    const Complex free = y * (voltages[0] + voltages[1]) / admittance;
     for (const Complex E : voltages) {
-      limits.sources.push_back({0.3, y * (E - free), y * (E - free)});
+      limits.sources.push_back({0, y, 0.3, y * (E - free), y * (E - free)});
     }
-    limits.couple({y * impedance, y * impedance});
-    limits.couple({y * impedance, y * impedance});
+    const auto bus =
+        std::make_shared<FactoredNetwork>(SparseMatrix<Complex>(1, {{0, 0, admittance}}));
+    ASSERT_TRUE(bus->solver.factor(bus->matrix));
+    limits.couple(couple(bus, {0}), 1);
     ASSERT_TRUE(limits.settle()) << load;
     Complex current = 0;
     for (const auto& source : limits.sources) {

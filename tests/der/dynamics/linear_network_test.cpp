@@ -2,14 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 namespace {
 
-using der::rms::LinearNetwork;
+using namespace der::rms;
 
+constexpr int size = 20;
 constexpr double tolerance = 1e-12;
 
 // A chain whose equations differ in both directions, as behind a phase shifter.
-LinearNetwork chain(int size, const std::vector<int>& ports) {
+LinearNetwork chain(const std::vector<int>& ports) {
   std::vector<Entry<Complex>> entries;
   for (int k = 0; k < size; ++k) {
     entries.push_back({k, k, {3, 1}});
@@ -21,19 +24,42 @@ LinearNetwork chain(int size, const std::vector<int>& ports) {
   return network;
 }
 
-// With a few ports the responses are added up, with many the network is solved.
-TEST(LinearNetwork, AgreesWithItsWholeSolution) {
-  for (const std::vector<int>& ports : {std::vector{4, 1}, std::vector(30, 2)}) {
-    LinearNetwork network = chain(6, ports);
-    for (std::size_t k = 0; k < ports.size(); ++k) network.inputs[k] = {1.0 + k, -2};
-    network.solve();
-    network.add(1, {0, 5});
-    const std::vector<Complex> solution = network.everywhere();
-    for (std::size_t k = 0; k < ports.size(); ++k) {
-      EXPECT_LT(std::abs(network.outputs[k] - solution[ports[k]]), tolerance);
-    }
-    for (int k = 0; k < 6; ++k) EXPECT_LT(std::abs(network.at(k) - solution[k]), tolerance);
+// A few ports know what they do to each other; for many the whole network is solved.
+class Ports : public testing::TestWithParam<int> {
+ protected:
+  Ports() { std::iota(ports.begin(), ports.end(), 0); }
+  std::vector<int> ports = std::vector<int>(GetParam());
+};
+INSTANTIATE_TEST_SUITE_P(FewAndMany, Ports, testing::Values(3, size));
+
+TEST_P(Ports, AgreeWithTheWholeSolution) {
+  LinearNetwork network = chain(ports);
+  for (const int k : ports) network.inputs[k] = {1.0 + k, -2};
+  network.solve();
+  const std::vector<Complex> solution = network.everywhere();
+  for (const int k : ports) EXPECT_LT(std::abs(network.outputs[k] - solution[k]), tolerance);
+  for (int k = 0; k < size; ++k) EXPECT_LT(std::abs(network.at(k) - solution[k]), tolerance);
+}
+
+// The further currents bring the voltages from which they follow.
+TEST_P(Ports, FeedInWhatFollowsFromTheirVoltage) {
+  const LinearNetwork network = chain(ports);
+  const std::unique_ptr<Coupling> coupling = network.couple(ports);
+  std::vector<Block> slopes;
+  std::vector<Complex> currents, voltages(ports.size()), found(ports.size());
+  for (const int k : ports) {
+    slopes.push_back({0.5, 0.1 * k, -0.3, 0.2});
+    currents.emplace_back(1, k);
   }
+  ASSERT_TRUE(coupling->set_slopes(slopes));
+  coupling->respond_with_slopes(currents, voltages);
+  for (const int k : ports) {
+    const auto& [a, b, c, d] = slopes[k];
+    const Complex V = voltages[k];
+    currents[k] += Complex(a * V.real() + b * V.imag(), c * V.real() + d * V.imag());
+  }
+  coupling->respond(currents, found);
+  for (const int k : ports) EXPECT_LT(std::abs(found[k] - voltages[k]), tolerance);
 }
 
 }  // namespace

@@ -1,0 +1,72 @@
+#include "der/opf/cuts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace der::opf {
+
+Cuts::Cuts(const Programme& programme) : kv2_(programme.kv * programme.kv) {
+  for (std::size_t k = 0; k < programme.branches.size(); ++k) {
+    const double ohm = programme.branches[k].charged_ohm();
+    if (ohm == 0) continue;
+    for (int step = 0; step < programme.steps.count; ++step) {
+      currents_.push_back({programme.P[k][step], programme.Q[k][step], programme.L[k][step], ohm});
+    }
+  }
+  const auto add_ratings = [&](const auto& units) {
+    for (const UnitColumns& unit : units) {
+      for (std::size_t step = 0; step < unit.q.size(); ++step) {
+        ratings_.push_back({unit.p[step], unit.q[step], unit.s});
+      }
+    }
+  };
+  add_ratings(programme.renewables);
+  add_ratings(programme.storages);
+}
+
+void Cuts::add_found(milp::Model& model) const {
+  for (const Cut& cut : found_) model.add_row(cut.entries, cut.least, INF);
+}
+
+void Cuts::add_tangents(const Series& x) {
+  constexpr double precision = 5e-3;
+  for (const auto& [P, Q, L, ohm] : currents_) {
+    const double least = std::norm(Complex(x[P], x[Q])) / kv2_;
+    if (least - x[L] <= std::max(least_current, precision * least)) continue;
+    found_.push_back({{{L, 1.0}, {P, -2 * x[P] / kv2_}, {Q, -2 * x[Q] / kv2_}}, -least});
+  }
+}
+
+void Cuts::add_sides(const Series& x) {
+  constexpr double precision = 1e-6;  // MVA
+  constexpr int sides = 12;
+  constexpr double width = 2 * std::numbers::pi / sides;
+  for (const auto& [p, q, s] : ratings_) {
+    const double side = std::floor(std::atan2(x[q], x[p]) / width);
+    const Complex normal = std::polar(1.0, (side + 0.5) * width);
+    const double most = s * std::cos(width / 2);
+    if (x[p] * normal.real() + x[q] * normal.imag() <= most + precision) continue;
+    found_.push_back({{{p, -normal.real()}, {q, -normal.imag()}}, -most});
+  }
+}
+
+bool Cuts::add_broken(milp::Model& model, const Series& x) {
+  const std::size_t before = found_.size();
+  add_tangents(x);
+  add_sides(x);
+  for (std::size_t k = before; k < found_.size(); ++k) {
+    model.add_row(found_[k].entries, found_[k].least, INF);
+  }
+  return found_.size() > before;
+}
+
+bool Cuts::are_exceeded(const Series& x) const {
+  constexpr double smallest_loss = 1e-5;  // MW
+  return std::ranges::any_of(currents_, [&](const Current& current) {
+    const double parabola = std::norm(Complex(x[current.P], x[current.Q])) / kv2_;
+    return x[current.L] * current.ohm > smallest_loss && x[current.L] > 1.2 * parabola;
+  });
+}
+
+}  // namespace der::opf
