@@ -83,7 +83,7 @@ class Search {
       longest_ = std::max(longest_, options.time_limit - deadline().seconds());
       // With further rows a solve may take several times as long as before.
       if (!best_ && deadline().seconds() < 4 * longest_) put_aside(solution);
-      if (!hints_.add_broken(model_, solution.x)) return solution;
+      if (deadline().passed() || !hints_.add_broken(model_, solution.x)) return solution;
       options.basis = nullptr;  // the solver goes on from its own
     }
   }

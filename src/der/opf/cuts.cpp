@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/error.h"
+
 namespace der::opf {
 
 Cuts::Cuts(const Programme& programme) : kv2_(programme.kv * programme.kv) {
@@ -31,9 +33,11 @@ void Cuts::add_found(milp::Model& model) const {
 
 void Cuts::add_tangents(const Series& x) {
   constexpr double precision = 5e-3;
+  constexpr double unlimited = 1e20;  // to the solver, which would leave the tangent out
   for (const auto& [P, Q, L, ohm] : currents_) {
     const double least = std::norm(Complex(x[P], x[Q])) / kv2_;
     if (least - x[L] <= std::max(least_current, precision * least)) continue;
+    if (least >= unlimited) throw value_error("opf : puissance infinie");
     found_.push_back({{{L, 1.0}, {P, -2 * x[P] / kv2_}, {Q, -2 * x[Q] / kv2_}}, -least});
   }
 }

@@ -425,6 +425,12 @@ TEST(OptimalPowerFlow, Refusals) {
       {[](OPFProblem& p) { p.storages = {{.bus = "B", .soc0 = 50}}; }, "ValueError: batterie"},
       {[](OPFProblem& p) { p.renewables = {{.bus = "B", .p_avail = {INF}}}; }, "ValueError: opf"},
       {[](OPFProblem& p) { p.gensets = {{.bus = "D", .p_rated = 1}}; }, "KeyError: 'D'"},
+      {[](OPFProblem& p) {
+         p = two_lines(0, 1e-14);
+         p.gensets = {{.bus = "C", .p_rated = 1}};
+         p.feeder.add_load(Load::balanced("C", 0, -1e17));
+       },
+       "ValueError: opf : puissance infinie"},
       {[](OPFProblem& p) { p.v_source = 1.1; },
        "InfeasibleError: opf : pas de solution (tension trop haute)"},
       {[](OPFProblem& p) { p.v_source = 0.9; },
