@@ -1,6 +1,6 @@
 // A year of faults in one town and in ten, and a day of volt/var control on a feeder. Load flows
-// are most of the work: `load_flows` should stay below three for each section that fails, and
-// `per_load_flow` should grow with the number of nodes behind one transformer, not with the grid.
+// are most of the work: `load_flows` should stay below five for each section that fails, and
+// `per_load_flow` should follow the size of the feeders around a fault, not that of the grid.
 #include <benchmark/benchmark.h>
 
 #include <cmath>

@@ -36,21 +36,35 @@ BalancedLoadFlow::Link BalancedLoadFlow::link(int from, int number,
 
 BalancedLoadFlow::Outcome BalancedLoadFlow::solve(const Configuration& closed,
                                                   const ZoneSet& silent) {
-  begin_at(DistGrid::SRC);
-  return solve_from(0, closed, silent);
+  begin_at(DistGrid::SRC, grid_.v_source_pu);
+  return solve_from(0, closed, silent, {});
 }
 
-BalancedLoadFlow::Outcome BalancedLoadFlow::solve_feeder(int node, const Configuration& closed,
-                                                         const ZoneSet& silent) {
-  const std::optional<Link> way = way_from_source(node, closed);
-  begin_at(grid_.edges.front().b);
-  if (way) add(0, *way);
-  return solve_from(1, closed, silent);
+BalancedLoadFlow::Outcome BalancedLoadFlow::solve(const Outlet& outlet, const Configuration& closed,
+                                                  const ZoneSet& silent, KeptParts parts) {
+  while (true) {
+    begin_at(outlet.node, outlet.v);
+    add(0, link(outlet.node, outlet.edge, std::nullopt));
+    const Outcome outcome = solve_from(1, closed, silent, parts);
+    if (outcome != Outcome::solved || !drop_changed(parts)) return outcome;
+  }
 }
 
-void BalancedLoadFlow::begin_at(int node) {
+// True when some of the parts have to be looked into after all.
+bool BalancedLoadFlow::drop_changed(KeptParts& parts) const {
+  bool has_changed = false;
+  for (const auto& [part, place] : kept_) {
+    const double v = std::abs(supplied_[place].v);
+    if (part->lowest <= v && v <= part->highest) continue;
+    parts.drop_at(part->head);
+    has_changed = true;
+  }
+  return has_changed;
+}
+
+void BalancedLoadFlow::begin_at(int node, double v) {
   for (const Supplied& at : supplied_) place_[at.node].reset();
-  supplied_ = {{.node = node}};
+  supplied_ = {{.node = node, .v = v}};
   place_[node] = 0;
 }
 
@@ -68,48 +82,40 @@ bool BalancedLoadFlow::add(int place, const Link& link) {
   return true;
 }
 
-// Searches from the node, so that the other feeders don't matter.
-std::optional<BalancedLoadFlow::Link> BalancedLoadFlow::way_from_source(
-    int node, const Configuration& closed) {
-  const int source = grid_.edges.front().b;
-  if (node == source) return std::nullopt;
-  begin_at(node);
-  for (std::size_t place = 0; place < supplied_.size(); ++place) {
-    for (const Link& link : links_[supplied_[place].node]) {
-      if (link.device && !closed[*link.device]) continue;
-      if (link.far == source) return this->link(source, link.edge, link.device);
-      add(static_cast<int>(place), link);
-    }
-  }
-  return std::nullopt;
-}
-
 BalancedLoadFlow::Outcome BalancedLoadFlow::solve_from(std::size_t place,
                                                        const Configuration& closed,
-                                                       const ZoneSet& silent) {
-  if (!follow_edges(place, closed)) return Outcome::meshed;
+                                                       const ZoneSet& silent,
+                                                       const KeptParts& parts) {
+  if (!follow_edges(place, closed, parts)) return Outcome::meshed;
   connect_units(silent);
   const bool may_swing = std::any_of(units_.begin(), units_.end(), [](const Unit& unit) {
     return unit.inverter->follows_voltage();
   });
-  loadflow3ph::Options options;
-  start(1);
+  loadflow3ph::Options options = pace_;
+  start();
   Outcome outcome = iterate(options);
-  if (outcome == Outcome::solved || !may_swing || !can_carry_load()) return outcome;
-  while (outcome != Outcome::solved && slow_down(options)) {
-    start(1);
+  for (int k = 0; outcome != Outcome::solved && may_swing && k < slow_downs_ && slow_down(options);
+       ++k) {
+    start();
     outcome = iterate(options);
   }
+  last_pace_ = options;
   return outcome;
 }
 
 // Finds the nodes that those from a place on feed. False when one of them is fed over two ways.
-bool BalancedLoadFlow::follow_edges(std::size_t place, const Configuration& closed) {
+bool BalancedLoadFlow::follow_edges(std::size_t place, const Configuration& closed,
+                                    const KeptParts& parts) {
+  kept_.clear();
   for (; place < supplied_.size(); ++place) {
     const auto [node, fed_by] = std::pair(supplied_[place].node, supplied_[place].edge);
     for (const Link& link : links_[node]) {
       if (link.edge == fed_by || (link.device && !closed[*link.device])) continue;
-      if (!add(static_cast<int>(place), link)) return false;
+      if (const Part* part = parts.behind(link.edge, link.far)) {
+        kept_.push_back({part, static_cast<int>(place)});
+      } else if (!add(static_cast<int>(place), link)) {
+        return false;
+      }
     }
   }
   return true;
@@ -117,7 +123,7 @@ bool BalancedLoadFlow::follow_edges(std::size_t place, const Configuration& clos
 
 void BalancedLoadFlow::connect_units(const ZoneSet& silent) {
   units_.clear();
-  for (std::size_t place = 0; place < supplied_.size(); ++place) {
+  for (std::size_t place = 1; place < supplied_.size(); ++place) {
     const int node = supplied_[place].node;
     if (silent[zones_.of_node[node]]) continue;
     for (const Inverter& inverter : inverters_[node]) {
@@ -126,18 +132,11 @@ void BalancedLoadFlow::connect_units(const ZoneSet& silent) {
   }
 }
 
-// Whether the load is not too much in any case, however the inverters support the voltage.
-bool BalancedLoadFlow::can_carry_load() {
-  start(0);
-  return iterate({.relax = 0}) == Outcome::solved;
-}
-
-void BalancedLoadFlow::start(double v_pu) {
-  supplied_.front().v = grid_.v_source_pu;
+void BalancedLoadFlow::start() {
   for (std::size_t k = 1; k < supplied_.size(); ++k) {
     supplied_[k].v = supplied_[supplied_[k].upstream].v * supplied_[k].step;
   }
-  for (Unit& unit : units_) unit.s = unit.inverter->at(v_pu);
+  for (Unit& unit : units_) unit.s = unit.inverter->at(1.0);
 }
 
 BalancedLoadFlow::Outcome BalancedLoadFlow::iterate(const loadflow3ph::Options& options) {
@@ -163,6 +162,10 @@ double BalancedLoadFlow::draw_currents(double relax) {
     unit.s += step;
     largest = std::max(largest, std::abs(step) / unit.inverter->s_kva());
     at.i -= times(std::conj(unit.s), at.v) / std::norm(at.v);
+  }
+  for (const auto& [part, place] : kept_) {
+    Supplied& at = supplied_[place];
+    at.i += times(std::conj(part->equivalent.power(std::abs(at.v))), at.v) / std::norm(at.v);
   }
   for (std::size_t k = supplied_.size() - 1; k > 0; --k) {
     supplied_[supplied_[k].upstream].i += supplied_[k].i * supplied_[k].step;

@@ -4,17 +4,22 @@
 #include <optional>
 #include <vector>
 
+#include "der/automation/equivalent.h"
 #include "der/automation/zones.h"
 #include "der/feeder/loadflow3ph.h"
 
 namespace der::flisr {
 
+/// Where something is supplied from a node that holds its voltage.
+struct Outlet {
+  int node;
+  double v;  ///< pu
+  int edge;
+};
+
 /// Load flows of what a configuration supplies, by backward/forward sweep. Nothing in the grid
 /// tells the phases apart, so one of them stands for all. The grid and its zones must outlive it
 /// unchanged.
-///
-/// The source holds its voltage whatever it supplies. What one edge from there feeds, a feeder, is
-/// therefore solved by itself where the others don't matter.
 class BalancedLoadFlow {
  public:
   enum class Outcome { solved, meshed, exhausted, diverged };
@@ -36,10 +41,19 @@ class BalancedLoadFlow {
 
   /// All that has supply. The units of the zones `silent` take no part.
   Outcome solve(const Configuration& closed, const ZoneSet& silent);
-  /// The feeder of a node that has supply. The source itself lies on none.
-  Outcome solve_feeder(int node, const Configuration& closed, const ZoneSet& silent);
+  /// Only what an outlet supplies. Doesn't look into `parts` as long as they keep their limits as
+  /// in normal operation.
+  Outcome solve(const Outlet& outlet, const Configuration& closed, const ZoneSet& silent,
+                KeptParts parts = {});
 
-  /// The nodes solved last, each behind the one that feeds it; the source is the first.
+  /// Lets the inverters go at the pace that has just been found, or one step slower. How much they
+  /// swing depends on the way from the source to them, which switching hardly changes.
+  void keep_pace() {
+    pace_ = last_pace_;
+    slow_downs_ = 1;
+  }
+
+  /// The nodes solved last, each behind the one that feeds it. The first holds its voltage.
   const std::vector<Supplied>& supplied() const { return supplied_; }
 
   double ampere(Complex i) const { return std::abs(i) / (std::sqrt(3) * grid_.kv); }
@@ -58,16 +72,20 @@ class BalancedLoadFlow {
     int place;  ///< of its node among those with supply
     Complex s;  ///< present set point, kVA
   };
+  struct KeptPart {
+    const Part* part;
+    int place;  ///< of the node that feeds it
+  };
 
   Link link(int from, int edge, std::optional<int> device) const;
-  void begin_at(int node);
+  void begin_at(int node, double v);
   bool add(int place, const Link& link);
-  std::optional<Link> way_from_source(int node, const Configuration& closed);
-  Outcome solve_from(std::size_t place, const Configuration& closed, const ZoneSet& silent);
-  bool follow_edges(std::size_t place, const Configuration& closed);
+  Outcome solve_from(std::size_t place, const Configuration& closed, const ZoneSet& silent,
+                     const KeptParts& parts);
+  bool follow_edges(std::size_t place, const Configuration& closed, const KeptParts& parts);
+  bool drop_changed(KeptParts& parts) const;
   void connect_units(const ZoneSet& silent);
-  bool can_carry_load();
-  void start(double v_pu);
+  void start();
   Outcome iterate(const loadflow3ph::Options& options);
   double draw_currents(double relax);
   double update_voltages();
@@ -79,9 +97,14 @@ class BalancedLoadFlow {
   std::vector<Complex> shunt_;                    // and at nominal voltage
   std::vector<std::vector<Inverter>> inverters_;  // of the units
 
+  loadflow3ph::Options pace_;       // at which the inverters start to move
+  loadflow3ph::Options last_pace_;  // at which they came to rest
+  int slow_downs_ = 10;             // at most; their steps are too short before that
+
   std::vector<Supplied> supplied_;
   std::vector<std::optional<int>> place_;  // of each node among them
   std::vector<Unit> units_;                // those that take part
+  std::vector<KeptPart> kept_;             // those that are not looked into
 };
 
 }  // namespace der::flisr

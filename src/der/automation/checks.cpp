@@ -31,11 +31,12 @@ Checks::Checks(const DistGrid& grid, const Zones& zones, const Limits& limits)
     : grid_(grid), limits_(limits), load_flow_(grid, zones) {}
 
 Check Checks::check_config(const Configuration& closed, const ZoneSet& silent) {
-  return check(load_flow_.solve(closed, silent));
+  return judge(load_flow_.solve(closed, silent));
 }
 
-Check Checks::check_feeder(int node, const Configuration& closed, const ZoneSet& silent) {
-  return check(load_flow_.solve_feeder(node, closed, silent));
+Check Checks::check(const Outlet& outlet, const Configuration& closed, const ZoneSet& silent,
+                    const KeptParts& parts) {
+  return judge(load_flow_.solve(outlet, closed, silent, parts));
 }
 
 std::vector<Complex> Checks::voltages(const Configuration& closed, const ZoneSet& silent) {
@@ -45,7 +46,7 @@ std::vector<Complex> Checks::voltages(const Configuration& closed, const ZoneSet
   return v;
 }
 
-Check Checks::check(BalancedLoadFlow::Outcome outcome) {
+Check Checks::judge(BalancedLoadFlow::Outcome outcome) {
   ++count_;
   Check check{.msg = failure(outcome)};
   if (check.msg.empty()) measure(check);

@@ -32,6 +32,11 @@ struct Check {
   double excess_at(int limit) const;
 };
 
+/// Whether a limit was exceeded as far before, but for what separates two load flows of one state.
+inline bool is_as_before(const Check::Excess& excess, const Check& before) {
+  return excess.by <= 1e-6 + before.excess_at(excess.limit);
+}
+
 /// Checks configurations of a grid by their load flows. The grid and its zones must outlive it
 /// unchanged. The generators of the zones `silent` take no part.
 class Checks {
@@ -39,17 +44,24 @@ class Checks {
   Checks(const DistGrid& grid, const Zones& zones, const Limits& limits);
 
   Check check_config(const Configuration& closed, const ZoneSet& silent);
-  /// Only the feeder of a node with supply, which the others don't influence.
-  Check check_feeder(int node, const Configuration& closed, const ZoneSet& silent);
+  /// Only what an outlet supplies, as `BalancedLoadFlow` does it.
+  Check check(const Outlet& outlet, const Configuration& closed, const ZoneSet& silent,
+              const KeptParts& parts = {});
 
   /// The voltage of each node, per unit; 0 without supply or load flow.
   std::vector<Complex> voltages(const Configuration& closed, const ZoneSet& silent);
+
+  /// See `BalancedLoadFlow`.
+  void keep_pace() { load_flow_.keep_pace(); }
+
+  /// As the last check left it.
+  const BalancedLoadFlow& load_flow() const { return load_flow_; }
 
   /// How many load flows were computed.
   std::size_t count() const { return count_; }
 
  private:
-  Check check(BalancedLoadFlow::Outcome outcome);
+  Check judge(BalancedLoadFlow::Outcome outcome);
   void measure(Check& check) const;
 
   const DistGrid& grid_;

@@ -74,7 +74,7 @@ class Replay {
 };
 
 Course Replay::after_trip() const {
-  Course course{.supply = {situation_.closed, zones_.none()},
+  Course course{.supply = {situation_.closed, {}},
                 .supplied_at = std::vector<std::optional<double>>(situation_.cut.size()),
                 .ops = {{p_.t_trip, trip_, false}},
                 .is_told = is_told_};
@@ -193,10 +193,7 @@ FaultStudy::FaultStudy(const DistGrid& grid, const FlisrParams& params)
       params_(params),
       zones_(grid),
       checks_(grid, zones_, params.limits),
-      normal_{.closed = zones_.normal_closed(),
-              .supplied = zones_.energized(normal_.closed),
-              .check = checks_.check_config(normal_.closed, zones_.none()),
-              .voltages = checks_.voltages(normal_.closed, zones_.none())} {}
+      normal_(zones_, checks_) {}
 
 Scenario FaultStudy::simulate_fault(const Fault& fault) {
   if (!is_supplied(fault.zone)) {

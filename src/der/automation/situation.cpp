@@ -33,58 +33,86 @@ Situation::Situation(const Zones::Step& trip, const Zones& all_zones, Checks& ch
       cut(zones.reach(trip.zone, closed).members()),
       dark(dark_zones(zones, zones.reach(trip.zone, closed), before.supplied)),
       checks_(checks),
-      silent_(reconnect_der ? zones.none() : dark) {
+      silent_(reconnect_der ? zones.none() : dark),
+      kept_(before.parts) {
   for (const int zone : dark.members()) {
     devices.insert(devices.end(), zones.devices_at(zone).begin(), zones.devices_at(zone).end());
   }
   sort_once(cut);
   sort_once(devices);  // one between two dark zones was found at both
+  drop_parts_at(trip.device, kept_);
+  for (const Part& part : before.parts.all) {
+    if (dark[zones.of_node[part.head]]) kept_.drop_at(part.head);
+  }
+}
+
+int Situation::feeder_at(int device, const Supply& supply) const {
+  const Zones::Device& ends = zones.devices[device];
+  const GEdge& edge = zones.grid.edges[ends.edge];
+  const bool from_a = has_supply(ends.a, supply);
+  if (const int* feeder = supply.restored.find(from_a ? ends.a : ends.b)) return *feeder;
+  return normal.feeders[from_a ? edge.a : edge.b].value_or(ends.edge);
 }
 
 bool Situation::can_carry(int device, const Supply& before, const Supply& after) {
-  const auto [verdict, is_new] = verdicts_.try_emplace(question(device, after));
-  if (is_new) verdict->second = keeps_limits(device, before, after);
+  const int feeder = feeder_at(device, before);
+  Known& known = known_[feeder];
+  const State former = state(feeder, before);
+  State both = state(feeder, after);
+  both.insert(both.end(), former.begin(), former.end());
+  const auto [verdict, is_new] = known.verdicts.try_emplace(std::move(both));
+  if (!is_new) return verdict->second;
+
+  const auto check_before = [&]() -> const Check& {
+    const auto [check, is_unknown] = known.checks.try_emplace(former);
+    const bool begins_here = feeder == zones.devices[device].edge;
+    if (is_unknown && !begins_here) {
+      check->second = checks_.check(outlet(feeder), before.closed, silent_);
+    }
+    return check->second;
+  };
+  const Check check =
+      checks_.check(outlet(feeder), after.closed, silent_, kept_parts(after.closed));
+  verdict->second =
+      check.msg.empty() && std::ranges::all_of(check.excess, [&](const Check::Excess& excess) {
+        return is_as_before(excess, normal.check) || is_as_before(excess, check_before());
+      });
   return verdict->second;
 }
 
-// All that the state of a switch's feeder depends on: the closed switches at dark zones with
-// supply. The switch itself tells which feeder is meant.
-Situation::Question Situation::question(int device, const Supply& supply) const {
-  Question bits;
-  for (const int other : devices) {
-    const Zones::Device& ends = zones.devices[other];
-    const bool is_live = supply.restored[ends.a] || supply.restored[ends.b];
-    bits.push_back(is_live && supply.closed[other]);
-    bits.push_back(other == device);
+Outlet Situation::outlet(int feeder) const {
+  constexpr int substation = 0;  // the breaker over which the source itself is supplied
+  const DistGrid& grid = zones.grid;
+  return {feeder == substation ? DistGrid::SRC : grid.edges[substation].b, grid.v_source_pu,
+          feeder};
+}
+
+void Situation::drop_parts_at(int device, KeptParts& parts) const {
+  const GEdge& edge = zones.grid.edges[zones.devices[device].edge];
+  parts.drop_at(edge.a);
+  parts.drop_at(edge.b);
+}
+
+// Those in which all switches stand as in normal operation.
+KeptParts Situation::kept_parts(const Configuration& now) const {
+  KeptParts parts = kept_;
+  for (const int device : devices) {
+    if (now[device] != normal.closed[device]) drop_parts_at(device, parts);
   }
-  return bits;
+  return parts;
 }
 
-bool Situation::keeps_limits(int device, const Supply& before, const Supply& after) {
-  constexpr double same = 1e-6;  // pu, above what separates two load flows of one state
-  const Check check = check_feeder(device, after);
-  if (!check.msg.empty()) return false;
-  return std::all_of(check.excess.begin(), check.excess.end(), [&](const Check::Excess& excess) {
-    return excess.by <= same + normal.check.excess_at(excess.limit) ||
-           excess.by <= same + check_before(device, before).excess_at(excess.limit);
-  });
-}
-
-const Check& Situation::check_before(int device, const Supply& before) {
-  const auto [known, is_new] = checks_before_.try_emplace(question(device, before));
-  if (is_new) known->second = check_feeder(device, before);
-  return known->second;
-}
-
-// Looks from the end of the switch that has supply. The source lies on no feeder, so that the other
-// end counts there.
-Check Situation::check_feeder(int device, const Supply& supply) {
-  constexpr int substation = 0;  // whose breaker feeds all feeders
-  if (device == substation) return check(supply.closed);
-  const int source = zones.devices[substation].edge->b;
-  const GEdge& edge = *zones.devices[device].edge;
-  const bool from_a = edge.a != source && has_supply(zones.of_node[edge.a], supply);
-  return checks_.check_feeder(from_a ? edge.a : edge.b, supply.closed, silent_);
+Situation::State Situation::state(int feeder, const Supply& supply) const {
+  const auto is_supplied = [&](int zone) {
+    const int* from = supply.restored.find(zone);
+    return from && *from == feeder;
+  };
+  State state;
+  for (const int device : devices) {
+    const Zones::Device& ends = zones.devices[device];
+    state.push_back(supply.closed[device] && (is_supplied(ends.a) || is_supplied(ends.b)));
+  }
+  return state;
 }
 
 }  // namespace der::flisr

@@ -1,24 +1,20 @@
 #pragma once
 
+#include <map>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
-#include "der/automation/checks.h"
+#include "base/ordered_map.h"
+#include "der/automation/normal_operation.h"
 
 namespace der::flisr {
-
-/// The grid before a fault. Its configuration is radial.
-struct NormalOperation {
-  Configuration closed;
-  ZoneSet supplied;
-  Check check;
-  std::vector<Complex> voltages;  ///< of the nodes, per unit
-};
 
 /// Where switching has led after a trip.
 struct Supply {
   Configuration closed;
-  ZoneSet restored;  ///< dark zones that have supply again
+  /// Dark zones that have supply again, and the edge from the source that gives it to them.
+  OrderedMap<int, int> restored;
 };
 
 /// What the trip of one switch leaves, and what restoration can rely on. All of it lies around the
@@ -38,11 +34,14 @@ class Situation {
   std::vector<int> devices;  ///< at the dark zones, in ascending order
 
   bool has_supply(int zone, const Supply& supply) const {
-    return !dark[zone] || supply.restored[zone];
+    return !dark[zone] || supply.restored.contains(zone);
   }
 
-  /// Whether the feeder that takes over when a switch closes keeps its limits. One may stay
-  /// exceeded as far as it was in normal operation, or is before.
+  /// The feeder, by its edge at the source, that takes over when a switch at its end closes.
+  int feeder_at(int device, const Supply& supply) const;
+
+  /// Whether that feeder keeps its limits. One may stay exceeded as far as it was in normal
+  /// operation, or is before.
   bool can_carry(int device, const Supply& before, const Supply& after);
 
   /// The whole grid, without the generators that the trip stopped.
@@ -50,19 +49,24 @@ class Situation {
   std::vector<Complex> voltages(const Configuration& now) { return checks_.voltages(now, silent_); }
 
  private:
-  using Question = std::vector<bool>;
+  /// The closed switches at dark zones that a feeder supplies. Nothing else about it ever changes.
+  using State = std::vector<bool>;
+  /// What is known of a feeder. Many faults behind one switch lead to the same questions.
+  struct Known {
+    std::unordered_map<State, Check> checks;
+    std::unordered_map<State, bool> verdicts;  ///< by the state before and the one after
+  };
 
-  Question question(int device, const Supply& supply) const;
-  Check check_feeder(int device, const Supply& supply);
-  const Check& check_before(int device, const Supply& before);
-  bool keeps_limits(int device, const Supply& before, const Supply& after);
+  State state(int feeder, const Supply& supply) const;
+
+  Outlet outlet(int feeder) const;
+  KeptParts kept_parts(const Configuration& now) const;
+  void drop_parts_at(int device, KeptParts& parts) const;
 
   Checks& checks_;
   ZoneSet silent_;  // zones whose generators take no part
-
-  // Many faults behind one switch lead to the same questions.
-  std::unordered_map<Question, bool> verdicts_;
-  std::unordered_map<Question, Check> checks_before_;
+  KeptParts kept_;  // that the trip leaves as they are
+  std::map<int, Known> known_;
 };
 
 }  // namespace der::flisr

@@ -34,7 +34,7 @@ bool is_better(const Transfer& a, const Transfer& b) {
 void Transfer::apply(Supply& supply) const {
   for (const int number : opened) supply.closed[number] = false;
   supply.closed[device] = true;
-  for (const int zone : supplied.members()) supply.restored.insert(zone);
+  for (const int zone : supplied.members()) supply.restored[zone] = feeder;
 }
 
 std::optional<Transfer> TransferSearch::next(const Supply& supply) const {
@@ -69,6 +69,7 @@ std::vector<Transfer> TransferSearch::whole_parts(const Supply& supply) const {
       continue;
     }
     Transfer whole{.device = device,
+                   .feeder = situation_.feeder_at(device, supply),
                    .supplied = zones_.reach(is_live ? ends.b : ends.a, supply.closed)};
     if (overlap(whole.supplied, isolated_)) continue;
     count(whole, 0);  // a part of it may do without loads that are negative
@@ -114,7 +115,8 @@ std::optional<Transfer> TransferSearch::partial(const Transfer& whole, const Sup
 // Closes the switch after cutting the dead part off around `supplied`.
 std::optional<Transfer> TransferSearch::attempt(int device, const ZoneSet& supplied,
                                                 const Supply& supply) const {
-  Transfer transfer{.device = device, .supplied = supplied};
+  Transfer transfer{
+      .device = device, .feeder = situation_.feeder_at(device, supply), .supplied = supplied};
   for (const int joint : situation_.devices) {
     const Zones::Device& ends = zones_.devices[joint];
     if (supply.closed[joint] && supplied[ends.a] != supplied[ends.b]) {

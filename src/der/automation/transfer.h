@@ -10,6 +10,7 @@ namespace der::flisr {
 /// Gives supply to a dead part, or to as much of it as the feeder can carry.
 struct Transfer {
   int device;               ///< to close
+  int feeder;               ///< that takes over, by its edge at the source
   std::vector<int> opened;  ///< before that, so that the rest stays dead
   ZoneSet supplied;
   double customers = 0;  ///< among those that the trip cut off

@@ -20,7 +20,7 @@ std::string label(std::vector<std::string> nodes, std::vector<std::string> secti
 
 }  // namespace
 
-Zones::Zones(const DistGrid& grid) {
+Zones::Zones(const DistGrid& the_grid) : grid(the_grid) {
   const std::size_t n = grid.nodes.size();
   Groups groups(static_cast<int>(n));
   for (const GEdge& edge : grid.edges) {
@@ -48,13 +48,14 @@ Zones::Zones(const DistGrid& grid) {
 
   devices_at_.resize(zones);
   std::vector<std::vector<std::string>> sections(zones);
-  for (const GEdge& edge : grid.edges) {
+  for (std::size_t k = 0; k < grid.edges.size(); ++k) {
+    const GEdge& edge = grid.edges[k];
     const int a = of_node[edge.a];
     if (edge.switch_) {
       const int b = of_node[edge.b];
       devices_at_[a].push_back(static_cast<int>(devices.size()));
       if (b != a) devices_at_[b].push_back(static_cast<int>(devices.size()));
-      devices.push_back({&*edge.switch_, &edge, a, b});
+      devices.push_back({&*edge.switch_, static_cast<int>(k), a, b});
     } else if (!edge.name.empty()) {
       sections[a].push_back(edge.name);
     }

@@ -40,12 +40,11 @@ class Zones {
   /// breaker is number 0.
   struct Device {
     const Switch* data;
-    const GEdge* edge;
+    int edge;
     int a;  ///< zones at its ends
     int b;
 
     int other(int zone) const { return zone == a ? b : a; }
-    int node_in(int zone) const { return zone == a ? edge->a : edge->b; }
   };
   /// One switch on the way from the source to a zone.
   struct Step {
@@ -54,6 +53,8 @@ class Zones {
   };
 
   explicit Zones(const DistGrid& grid);
+
+  const DistGrid& grid;
 
   std::vector<int> of_node;
   std::vector<double> customers;    ///< of each zone

@@ -62,13 +62,12 @@ TEST(Checks, LookAtOneFeederOrAtAll) {
   const Zones zones(drawing.grid);
   Checks checks(drawing.grid, zones, {});
   const Configuration closed = zones.normal_closed();
-  const auto v_min = [&](const char* node) {
-    return checks.check_feeder(drawing.node(node), closed, zones.none()).v_min;
+  const auto v_min = [&](int edge) {
+    return checks.check({drawing.node("S"), 1, edge}, closed, zones.none()).v_min;
   };
-  EXPECT_NEAR(v_min("A"), 0.98, 1e-3);
-  EXPECT_NEAR(v_min("B"), 0.936, 1e-3);
-  EXPECT_EQ(v_min("S"), 1) << "which lies on neither";
-  EXPECT_EQ(checks.check_config(closed, zones.none()).v_min, v_min("B"));
+  EXPECT_NEAR(v_min(1), 0.98, 1e-3);
+  EXPECT_NEAR(v_min(2), 0.936, 1e-3);
+  EXPECT_EQ(checks.check_config(closed, zones.none()).v_min, v_min(2));
 }
 
 TEST(Checks, SayWhatCannotBeOperated) {

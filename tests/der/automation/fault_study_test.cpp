@@ -159,19 +159,22 @@ TEST(FaultStudy, WhoLivesWithALowVoltageGetsItBack) {
   EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "B").first, 50.1);
 }
 
-// F could join H, whose transformer also supplies M: with 300 kW more M would stand at 0.915 pu.
+// F could join H, whose transformer also supplies M12: with 300 kW more that would stand at 0.915
+// pu. The other lines are there so that M has a small share in the transformer.
 TEST(FaultStudy, ATransferMayNotHarmOthersBehindTheTransformer) {
-  GridDrawing drawing = two_feeders();
-  drawing.edge("D2").a = drawing.node("S2");
-  drawing.section("HV", "S")
-      .section("HV", "S2", {.z = 20})
-      .device("S2", "K", {.name = "D3", .kind = "breaker"})
-      .section("K", "M", {.z = 20})
-      .load("M", 5, 500);
-  drawing.grid.set_source(drawing.node("HV"));
-  for (const auto& [vmin, minutes] : {std::pair{0.92, 240}, {0.9, 80}}) {
-    Played feeders(drawing, {.limits = {.vmin = vmin}});
-    EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60) << vmin;
+  for (const bool is_alone : {true, false}) {
+    GridDrawing drawing = two_feeders();
+    drawing.edge("D2").a = drawing.node("S2");
+    drawing.section("HV", "S").section("HV", "S2", {.z = 20});
+    drawing.line("S2", "M", 12, 20).load("M12", 5, 500);
+    for (const char* name : {"X", "Y", "Z"}) {
+      if (!is_alone) drawing.line("S2", name, 12, 1);
+    }
+    drawing.grid.set_source(drawing.node("HV"));
+    for (const auto& [vmin, minutes] : {std::pair{0.92, 240}, {0.9, 80}}) {
+      Played feeders(drawing, {.limits = {.vmin = vmin}});
+      EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60) << vmin;
+    }
   }
 }
 

@@ -24,6 +24,15 @@ class GridDrawing {
     grid.edges.push_back(data);
     return *this;
   }
+  /// A row of sections of the impedance `z` together, to the nodes `name` 1, 2, …
+  GridDrawing& line(std::string from, const std::string& name, int sections, double z) {
+    for (int k = 1; k <= sections; ++k) {
+      const std::string to = name + std::to_string(k);
+      section(from, to, {.z = z / sections});
+      from = to;
+    }
+    return *this;
+  }
   GridDrawing& device(const std::string& a, const std::string& b, der::flisr::Switch data) {
     grid.edges.push_back({.a = node(a), .b = node(b), .switch_ = data, .name = data.name});
     return *this;
