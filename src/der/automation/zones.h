@@ -32,8 +32,7 @@ class ZoneSet {
 
 /// The zones of a feeder: the parts that no switch divides, so that each is supplied or cut off as
 /// a whole. They are numbered in the order of their first nodes; the network above the feeder is
-/// zone 0. The grid must outlive them
-/// unchanged.
+/// zone 0. The grid must outlive them unchanged.
 class Zones {
  public:
   /// A switch between two zones. Switches are numbered in the order of the edges; the substation
