@@ -114,9 +114,8 @@ std::string with_letters(std::string_view text, char32_t (*change)(char32_t)) {
 
 }  // namespace
 
-std::size_t find(std::string_view text, std::string_view word, std::size_t start) {
-  const std::string_view rest = text.substr(start);
-  const void* place = memmem(rest.data(), rest.size(), word.data(), word.size());
+std::size_t find(std::string_view text, std::string_view word) {
+  const void* place = memmem(text.data(), text.size(), word.data(), word.size());
   return place ? static_cast<const char*>(place) - text.data() : std::string_view::npos;
 }
 

@@ -12,9 +12,9 @@ namespace texts {
 /// Without the white space at both ends, that of Unicode included.
 std::string_view trim(std::string_view text);
 
-/// Where the word first stands, or npos. Several times as fast as the text's own `find` where many
-/// words begin alike, as the elements of a request do.
-std::size_t find(std::string_view text, std::string_view word, std::size_t start = 0);
+/// Where the word first stands, or npos. Several times as fast as the text's own `find` in a long
+/// text where many words begin alike, as the elements of a request do.
+std::size_t find(std::string_view text, std::string_view word);
 
 /// Whether there is white space anywhere in the text.
 bool has_space(std::string_view text);

@@ -189,7 +189,7 @@ Extraction extract_key(std::string text) {
       text.erase(start, end + end_tag.size() - start);
       return {std::move(key), std::move(text)};
     }
-    start = texts::find(text, start_tag, end);
+    start = text.find(start_tag, end);
   }
   return {"", std::move(text)};
 }

@@ -16,10 +16,9 @@ TEST(Texts, TrimAndLowerKnowAccents) {
   EXPECT_EQ(texts::upper("fermé œuvre àçêïôùÿ žiž ω жё 3×{"), "FERMÉ ŒUVRE ÀÇÊÏÔÙŸ ŽIŽ Ω ЖЁ 3×{");
 }
 
-TEST(Texts, FindsWordsFromAPlaceOn) {
-  EXPECT_EQ(texts::find("<a><ab><a>", "<a>"), 0u);
-  EXPECT_EQ(texts::find("<a><ab><a>", "<a>", 1), 7u);
-  EXPECT_EQ(texts::find("<a><ab><a>", "<a>", 8), std::string::npos);
+TEST(Texts, FindsTheFirstWholeWord) {
+  EXPECT_EQ(texts::find("<ab><a><a>", "<a>"), 4u);
+  EXPECT_EQ(texts::find("<ab><a", "<a>"), std::string::npos);
 }
 
 TEST(Texts, WhiteSpaceAnywhere) {
