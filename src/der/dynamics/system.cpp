@@ -153,6 +153,7 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
       }
     }
   });
+  is_limiting_ = false;
   limited_.clear();
   limits_ = {};
   for (std::size_t link = 0; link < links_.size(); ++link) {
@@ -208,7 +209,7 @@ void System::limit_currents() {
   for (std::size_t k = 0; k < limited_.size(); ++k) {
     const Terminal& at = links_[limited_[k]].at;
     limits_.sources[k].free = at.I;
-    if (!at.limited) limits_.sources[k].wanted = at.I;
+    if (!is_limiting_) limits_.sources[k].wanted = at.I;
   }
   const bool is_settled = limits_.settle();
   for (std::size_t k = 0; k < limited_.size(); ++k) {
