@@ -81,10 +81,9 @@ void CurrentLimits::shorten(std::size_t alone) {
 double CurrentLimits::distance() const {
   double largest = 0;
   for (const Source& source : sources) {
-    largest =
-        std::max(largest, std::abs(source.wanted) / std::max(source.limit, std::abs(source.free)));
+    largest = std::max(largest, std::norm(source.wanted) / source.squared_scale());
   }
-  return largest;
+  return std::sqrt(largest);
 }
 
 bool CurrentLimits::search() {
@@ -127,8 +126,7 @@ double CurrentLimits::find_errors() {
   for (const Source& source : sources) {
     const Complex wanted = source.free + times(source.gain, voltages_[source.port]);
     errors_.push_back(wanted - source.wanted);
-    const double scale = std::max({source.limit, std::abs(source.free), least_limit});
-    sum += std::norm(errors_.back()) / (scale * scale);
+    sum += std::norm(errors_.back()) / std::max(source.squared_scale(), least_limit * least_limit);
   }
   return std::sqrt(sum);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -20,6 +21,8 @@ class CurrentLimits {
     Complex wanted;  ///< current before it is shortened: where to begin, then what was found
 
     bool is_short() const { return std::norm(wanted) > limit * limit; }
+    /// Square of the limit, or of what it wants at first when that is more.
+    double squared_scale() const { return std::max(limit * limit, std::norm(free)); }
     /// What the limit takes away.
     Complex excess() const {
       return is_short() ? wanted * (1 - limit / std::sqrt(std::norm(wanted))) : 0;
