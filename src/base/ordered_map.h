@@ -8,11 +8,14 @@
 #include <memory>
 #include <optional>
 #include <stdexcept>
+#include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 /// A map that is read in the order in which its keys were first written; writing a key again keeps
-/// its place. Small maps are searched from the front, larger ones through an index.
+/// its place. Small maps are searched from the front, larger ones through an index; most texts that
+/// are no key are told by their mark.
 template <class Key, class T>
 class OrderedMap {
  public:
@@ -22,11 +25,14 @@ class OrderedMap {
   OrderedMap(std::initializer_list<Entry> entries) {
     for (const Entry& entry : entries) (*this)[entry.first] = entry.second;
   }
-  OrderedMap(const OrderedMap& other) : entries_(other.entries_) { build_index(); }
+  OrderedMap(const OrderedMap& other) : entries_(other.entries_), marks_(other.marks_) {
+    build_index();
+  }
   OrderedMap(OrderedMap&&) noexcept = default;
   OrderedMap& operator=(OrderedMap other) noexcept {
     entries_.swap(other.entries_);
     index_.swap(other.index_);
+    std::swap(marks_, other.marks_);
     return *this;
   }
 
@@ -61,6 +67,7 @@ class OrderedMap {
   T& operator[](const Key& key) {
     if (T* value = find(key)) return *value;
     entries_.emplace_back(key, T{});
+    marks_ |= mark(key);
     if (index_ && index_->has_room(entries_.size())) {
       index_->add(entries_, entries_.size() - 1);
     } else {
@@ -126,6 +133,19 @@ class OrderedMap {
     std::vector<std::uint32_t> slots_;  // a power of two of them
   };
 
+  /// One bit, which few texts share: the keys lie elsewhere in memory, and readers of equipment ask
+  /// thousands of elements for data that hardly any has.
+  template <class K>
+  static std::uint64_t mark(const K& key) {
+    if constexpr (std::is_convertible_v<const K&, std::string_view>) {
+      const std::string_view text = key;
+      if (!text.empty()) {
+        return std::uint64_t{1} << ((5 * text.front() ^ 9 * text.back() ^ 17 * text.size()) & 63);
+      }
+    }
+    return 1;
+  }
+
   static const Key& as_key(const Key& key) { return key; }
   template <class K>
   static Key as_key(const K& key) {
@@ -134,6 +154,7 @@ class OrderedMap {
 
   template <class K>
   std::size_t position(const K& key) const {
+    if (!(marks_ & mark(key))) return entries_.size();
     if (index_) return index_->find(entries_, as_key(key));
     std::size_t place = 0;
     while (place < entries_.size() && !(entries_[place].first == key)) ++place;
@@ -149,4 +170,5 @@ class OrderedMap {
 
   std::vector<Entry> entries_;
   std::unique_ptr<Index> index_;
+  std::uint64_t marks_ = 0;  // of all keys, and perhaps of some that were erased
 };

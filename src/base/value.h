@@ -30,6 +30,10 @@ class Value {
   const T* get_if() const {
     return std::get_if<T>(&data_);
   }
+  template <class T>
+  T* get_if() {
+    return std::get_if<T>(&data_);
+  }
 
   /// Numeric value of a number, an integer or a truth value (true counts as 1); absent for the
   /// rest.

@@ -19,17 +19,14 @@ Complex without_residue(Complex value) {
 // True when the element's current does not determine its voltage.
 bool is_undetermined(const Dipole& dipole) { return is_inf(dipole.Z()); }
 
-std::optional<double> real_entry(const Dipole& dipole, std::string_view key, double otherwise) {
-  const Value* value = dipole.extra.find(key);
-  return value ? value->number() : otherwise;
-}
-
 }  // namespace
 
 Complex dipole_ratio(const Dipole& dipole) {
-  if (dipole.extra.empty()) return 1;
-  const auto magnitude = real_entry(dipole, "tapRatio", 1);
-  const auto degrees = real_entry(dipole, "phaseShift", 0);
+  const Value* ratio = dipole.extra.find("tapRatio");
+  const Value* shift = dipole.extra.find("phaseShift");
+  if (!ratio && !shift) return dipole.tap;
+  const auto magnitude = ratio ? ratio->number() : 1;
+  const auto degrees = shift ? shift->number() : 0;
   if (!magnitude || !degrees) return 1;
   if (!(*magnitude > 0) || std::isinf(*magnitude) || std::isnan(*degrees)) return 1;
   if (std::isinf(*degrees)) throw value_error("phaseShift: angle infini");

@@ -76,12 +76,7 @@ class Dipole : public BusValues {
   Dipole& operator=(const Dipole&) = delete;
 
   Network& network;
-  const int number;
 
- private:
-  Kind kind_ = Kind::Other;  ///< follows type_
-
- public:
   // Series impedance. The short circuit replaces it as a whole.
   double R = 0;             ///< ohm; infinite opens the element
   double Xs = 0;            ///< ohm, the same at every frequency
@@ -99,6 +94,15 @@ class Dipole : public BusValues {
   /// Request elements that are no property of a dipole: the equipment's data.
   OrderedMap<std::string, Value> extra;
 
+ private:
+  friend class Network;
+  /// The terminal of a bus that closed switches and meters join to the neutral, if there is just
+  /// one, as the last search for nodes left it.
+  const Port* earthed_ = nullptr;
+  Kind kind_ = Kind::Other;  ///< follows type_
+
+ public:
+  const int number;
   Port portIn;
   Port portOut;
   std::int64_t Id = 0;
@@ -180,13 +184,7 @@ class Dipole : public BusValues {
   void removeFromNetwork();
 
  private:
-  friend class Network;
-
   void mark_terminals(double source);
-
-  /// The terminal of a bus that closed switches and meters join to the neutral, if there is just
-  /// one, as the last search for nodes left it.
-  const Port* earthed_ = nullptr;
 
   double E_ = 0;
   double J_ = 0;

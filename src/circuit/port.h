@@ -15,12 +15,20 @@ class Port {
   Port(const Port&) = delete;
   Port& operator=(const Port&) = delete;
 
+ private:
+  // What a search for nodes reads lies together.
+  friend class Network;
+  Dipole* owner_;
+  int seat_;           ///< in the network's wiring
+  int junction_ = -1;  ///< index of the junction, as the last search for nodes left it
+
+ public:
+  std::optional<int> numNode;  ///< absent while the junction is no node; 0 is the neutral
   std::int64_t Id = 0;
   std::int64_t ownerId = 0;
   std::vector<std::int64_t> IdConnectedPorts;  ///< as the request lists them; joins nothing itself
-  Complex V;                   ///< potential in volts, written by the linear solution
-  std::optional<int> numNode;  ///< absent while the junction is no node; 0 is the neutral
-  int sign = 0;                ///< -1 and +1 on the terminals of a source
+  Complex V;     ///< potential in volts, written by the linear solution
+  int sign = 0;  ///< -1 and +1 on the terminals of a source
 
   Dipole& owner() const { return *owner_; }
 
@@ -34,11 +42,4 @@ class Port {
 
   /// The other terminals of the junction.
   std::vector<Port*> connectedPorts() const;
-
- private:
-  friend class Network;
-
-  Dipole* owner_;
-  int seat_;           ///< in the network's wiring
-  int junction_ = -1;  ///< index of the junction, as the last search for nodes left it
 };

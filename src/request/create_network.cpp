@@ -133,14 +133,14 @@ void read_value(xml::Element dipole, xml::Element element, const Take& take) {
 void read_port(Port& port, xml::Element dipole, xml::Element element) {
   port.sign = 0;  // a source's mark gives way to what the request says of the terminal
   for (const xml::Element child : element.children()) {
-    read_value(dipole, child, [&](const Value& value) {
+    read_value(dipole, child, [&](Value value) {
       if (child.name() == "Id") {
         port.Id = *value.get_if<std::int64_t>();
       } else if (child.name() == "sign") {
         port.sign = static_cast<int>(*value.get_if<std::int64_t>());
       } else if (child.name() == "IdConnectedPorts") {
-        if (const auto* list = value.get_if<Value::Integers>()) {
-          port.IdConnectedPorts = *list;
+        if (auto* list = value.get_if<Value::Integers>()) {
+          port.IdConnectedPorts = std::move(*list);
         } else if (!value.get_if<std::string>()) {
           throw type_error("liste attendue");
         }
@@ -172,6 +172,7 @@ void read_dipole(Network& network, xml::Element element) {
   const std::string type(texts::trim(element.child("type").text()));
   Dipole& dipole = createObject(type, network);
   std::vector<xml::Element> ports;
+  ports.reserve(2);
   for (const xml::Element child : element.children()) {
     if (child.name() == "port") {
       ports.push_back(child);
