@@ -161,6 +161,8 @@ std::string valid_utf8(std::string text) {
 }
 
 std::string_view trim(std::string_view text) {
+  const auto is_plain = [](char c) { return c > ' ' && c < 0x7F; };
+  if (!text.empty() && is_plain(text.front()) && is_plain(text.back())) return text;  // as most are
   while (!text.empty()) {
     const Letter letter = decode(text);
     if (letter.length == 0 || !is_space(letter.code)) break;

@@ -59,14 +59,6 @@ void Dipole::setJ(double J) {
 Complex Dipole::Ephasor() const { return phasor(E_, phase); }
 Complex Dipole::Jphasor() const { return phasor(J_, phase); }
 
-bool Dipole::isVoltageSource() const {
-  return kind_ == Kind::DCvoltageSource || kind_ == Kind::ACvoltageSource;
-}
-
-bool Dipole::isCurrentSource() const {
-  return kind_ == Kind::DCcurrentSource || kind_ == Kind::ACcurrentSource;
-}
-
 double Dipole::omega() const { return 2 * std::numbers::pi * network.f; }
 
 Complex Dipole::Z() const {

@@ -139,8 +139,12 @@ class Dipole : public BusValues {
   Complex Ephasor() const;
   Complex Jphasor() const;
 
-  bool isVoltageSource() const;
-  bool isCurrentSource() const;
+  bool isVoltageSource() const {
+    return kind_ == Kind::DCvoltageSource || kind_ == Kind::ACvoltageSource;
+  }
+  bool isCurrentSource() const {
+    return kind_ == Kind::DCcurrentSource || kind_ == Kind::ACcurrentSource;
+  }
   bool isActive() const { return E_ != 0 || J_ != 0; }
   bool isBus() const { return kind_ == Kind::PQbus || holdsVoltage(); }
   /// A generator or the slack: a bus that keeps its magnitude.
