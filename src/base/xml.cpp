@@ -5,59 +5,12 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
-#include <new>
 
 #include "base/error.h"
+#include "base/plain_xml.h"
 #include "base/texts.h"
 
 namespace xml {
-
-/// Takes the parser's events and lays the document out.
-class Builder {
- public:
-  explicit Builder(Document& document) : document_(document) {}
-
-  /// The attributes are names and values in turn, with a null pointer behind them.
-  void start(const char* name, const char** attributes) {
-    const auto place = static_cast<std::int32_t>(document_.nodes_.size());
-    document_.nodes_.push_back({.name = store(name)});
-    for (; *attributes; attributes += 2) {
-      const Document::Piece attribute = store(attributes[0]);
-      document_.attributes_.push_back({place, attribute, store(attributes[1])});
-    }
-    document_.nodes_.back().text.start = static_cast<std::uint32_t>(document_.characters_.size());
-    if (!open_.empty()) {
-      Open& parent = open_.back();
-      (parent.last_child < 0 ? document_.nodes_[parent.place].first_child
-                             : document_.nodes_[parent.last_child].next_sibling) = place;
-      parent.last_child = place;
-    }
-    open_.push_back({place, -1});
-  }
-
-  void end() { open_.pop_back(); }
-
-  void text(const char* characters, int length) {
-    if (open_.empty() || open_.back().last_child >= 0) return;
-    document_.characters_.append(characters, length);
-    document_.nodes_[open_.back().place].text.length += length;
-  }
-
- private:
-  struct Open {
-    std::int32_t place;
-    std::int32_t last_child;
-  };
-
-  Document::Piece store(std::string_view name) {
-    const auto start = static_cast<std::uint32_t>(document_.characters_.size());
-    document_.characters_ += name;
-    return {start, static_cast<std::uint32_t>(name.size())};
-  }
-
-  Document& document_;
-  std::vector<Open> open_;
-};
 
 namespace {
 
@@ -88,6 +41,16 @@ Document::Document(std::string_view text, std::string_view before, std::string_v
   }
   characters_.reserve(text.size());
   nodes_.reserve(std::count(text.begin(), text.end(), '<') / 2 + 1);  // most have an end tag
+  Builder builder(*this);
+  PlainReader plain(builder);
+  if (plain.read(before) && plain.read(text) && plain.read(behind) && plain.is_complete()) return;
+  nodes_.clear();
+  attributes_.clear();
+  characters_.clear();
+  parse(std::string(before).append(text).append(behind));
+}
+
+void Document::parse(const std::string& text) {
   Builder state(*this);
   const std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(
       XML_ParserCreate("UTF-8"), XML_ParserFree);
@@ -95,21 +58,16 @@ Document::Document(std::string_view text, std::string_view before, std::string_v
   XML_SetElementHandler(
       parser.get(),
       [](void* data, const char* name, const char** attributes) {
-        builder(data).start(name, attributes);
+        builder(data).start(name);
+        for (; *attributes; attributes += 2) builder(data).attribute(attributes[0], attributes[1]);
       },
       [](void* data, const char*) { builder(data).end(); });
   XML_SetCharacterDataHandler(parser.get(), [](void* data, const char* characters, int length) {
-    builder(data).text(characters, length);
+    builder(data).text({characters, static_cast<std::size_t>(length)});
   });
-  // Written into the parser's own memory, the text is copied once.
-  const auto size = static_cast<int>(before.size() + text.size() + behind.size());
-  char* const memory = static_cast<char*>(XML_GetBuffer(parser.get(), std::max(size, 1)));
-  if (!memory) throw std::bad_alloc();
-  std::ranges::copy(behind, std::ranges::copy(text, std::ranges::copy(before, memory).out).out);
-  if (XML_ParseBuffer(parser.get(), size, true) == XML_STATUS_ERROR) {
+  if (XML_Parse(parser.get(), text.data(), static_cast<int>(text.size()), 1) == XML_STATUS_ERROR) {
     const auto byte = static_cast<std::size_t>(XML_GetCurrentByteIndex(parser.get()));
-    const std::string_view whole(memory, size);
-    const texts::Position position = texts::position_of(whole, std::min(byte, whole.size()));
+    const texts::Position position = texts::position_of(text, std::min(byte, text.size()));
     throw Error(
         ErrorKind::invalid_value, "ParseError",
         texts::format("%s: line %d, column %d", {XML_ErrorString(XML_GetErrorCode(parser.get())),

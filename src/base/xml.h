@@ -60,9 +60,9 @@ class Element {
 /// document recurses, however deep it is nested.
 class Document {
  public:
-  /// Parses a text with others before and behind it, so that a long one needs no copy to be
-  /// wrapped. Throws a ValueError with the parser's words when the whole is not one well-formed
-  /// element.
+  /// Reads a text with others before and behind it, which hold whole tags, so that a long one needs
+  /// no copy to be wrapped. Throws a ValueError with the parser's words when the whole is not one
+  /// well-formed element.
   explicit Document(std::string_view text, std::string_view before = {},
                     std::string_view behind = {});
 
@@ -87,6 +87,8 @@ class Document {
     Piece name;
     Piece value;
   };
+
+  void parse(const std::string& text);
 
   std::string_view at(Piece piece) const {
     return {characters_.data() + piece.start, piece.length};

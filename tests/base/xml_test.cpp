@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "base/error.h"
 
 namespace {
@@ -38,6 +40,33 @@ TEST(Xml, RefusesWhatIsNotWellFormed) {
   for (const char* text :
        {"", "<r>", "<r><a></r></a>", "<r/><r/>", "<r>&nothing;</r>", "<r>\x01</r>"}) {
     EXPECT_THROW(xml::Document{text}, Error) << text;
+  }
+}
+
+// With a comment behind it, a document is left to the parser.
+TEST(Xml, ReadsPlainDocumentsAsTheParserDoes) {
+  const std::function<std::string(xml::Element)> tree = [&](xml::Element element) {
+    std::string text = std::string(element.name()) + "{" + std::string(element.text());
+    for (const auto& [name, value] : element.attributes()) {
+      text.append("|").append(name).append("=").append(value);
+    }
+    for (const xml::Element child : element.children()) text += tree(child);
+    return text + "}";
+  };
+  const auto read = [&](std::string_view text, std::string_view behind) -> std::string {
+    try {
+      return tree(xml::Document(text, "", behind).root());
+    } catch (const Error&) {
+      return "refused";
+    }
+  };
+  for (const char* text :
+       {"<r>\r\n <a>1</a >\n<b-1/></r>\n", "<r>é€ &amp;&lt;&gt;&quot;&apos; \r &#65;</r>",
+        "<r a=\"é 1\" b=\"\"><x c='&amp;'/><y d=\"\t\"/></r>", "<r a=\"1\" a=\"2\"/>",
+        "<r a=\"1\"b=\"2\"/>", "<r a=\"<\"/>", "<r>a]]>b</r>", "<r>a>b</r>", "<r>\xC3</r>",
+        "<r>\xED\xA0\x80</r>", "<r>\uFFFF</r>", "<r>\x01</r>", "<r><a></r></a>", "<r/>x",
+        "<r/><r/>", "<r", "<1/>", "<a:b/>"}) {
+    EXPECT_EQ(read(text, ""), read(text, "<!-- -->")) << text;
   }
 }
 
