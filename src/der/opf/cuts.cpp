@@ -8,7 +8,7 @@
 
 namespace der::opf {
 
-Cuts::Cuts(const Programme& programme) : kv2_(programme.kv * programme.kv) {
+Cuts::Cuts(const Programme& programme) : square_(programme.square) {
   for (std::size_t k = 0; k < programme.branches.size(); ++k) {
     const double ohm = programme.branches[k].charged_ohm();
     if (ohm == 0) continue;
@@ -35,10 +35,10 @@ void Cuts::add_tangents(const Series& x) {
   constexpr double precision = 5e-3;
   constexpr double unlimited = 1e20;  // to the solver, which would leave the tangent out
   for (const auto& [P, Q, L, ohm] : currents_) {
-    const double least = std::norm(Complex(x[P], x[Q])) / kv2_;
-    if (least - x[L] <= std::max(least_current, precision * least)) continue;
+    const double least = std::norm(Complex(x[P], x[Q])) / square_;
+    if (least - x[L] <= std::max(least_square, precision * least)) continue;
     if (least >= unlimited) throw value_error("opf : puissance infinie");
-    found_.push_back({{{L, 1.0}, {P, -2 * x[P] / kv2_}, {Q, -2 * x[Q] / kv2_}}, -least});
+    found_.push_back({{{L, 1.0}, {P, -2 * x[P] / square_}, {Q, -2 * x[Q] / square_}}, -least});
   }
 }
 
@@ -68,7 +68,7 @@ bool Cuts::add_broken(milp::Model& model, const Series& x) {
 bool Cuts::are_exceeded(const Series& x) const {
   constexpr double smallest_loss = 1e-5;  // MW
   return std::ranges::any_of(currents_, [&](const Current& current) {
-    const double parabola = std::norm(Complex(x[current.P], x[current.Q])) / kv2_;
+    const double parabola = std::norm(Complex(x[current.P], x[current.Q])) / square_;
     return x[current.L] * current.ohm > smallest_loss && x[current.L] > 1.2 * parabola;
   });
 }

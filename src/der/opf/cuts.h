@@ -6,11 +6,12 @@
 
 namespace der::opf {
 
-/// What a squared current may be off by, MVA²/kV²: ten times the tolerance of the solver.
-inline constexpr double least_current = 1e-6;
+/// What a squared power may be off by, in the programme's unit: ten times the tolerance of the
+/// solver.
+inline constexpr double least_square = 1e-6;
 
 /// The rows of which few ever matter, so that a programme gets them as its solutions break them:
-/// - the squared current of each branch and step is at least (P² + Q²) / kv²: tangents of this
+/// - the squared current of each branch and step is at least (P² + Q²) / square: tangents of this
 ///   parabola at the powers of the solutions that lie below it;
 /// - an inverter supplies what its rating allows: a regular polygon inside the circle P² + Q² = s²,
 ///   with corners where P or Q is 0.
@@ -48,7 +49,7 @@ class Cuts {
   void add_tangents(const Series& x);
   void add_sides(const Series& x);
 
-  double kv2_;  // nominal voltage, squared
+  double square_;  // as the programme has it
   std::vector<Current> currents_;
   std::vector<Rating> ratings_;
   std::vector<Cut> found_;

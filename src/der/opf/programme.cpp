@@ -46,6 +46,11 @@ double most_import(const OPFProblem& problem) {
   return 1.1 * kva / 1000;
 }
 
+// A small feeder needs small units, since the solver's tolerance is the same for all.
+double square_unit(const OPFProblem& problem, double kv) {
+  return std::clamp(std::pow(most_import(problem), 2), 1e-6 * kv * kv, kv * kv);
+}
+
 // One list of columns for each branch or bus.
 std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists, int steps,
                                const milp::Columns& columns) {
@@ -65,7 +70,8 @@ Programme::Programme(const OPFProblem& the_problem)
       steps(steps_of(problem)),
       kv(source_kv(problem)),
       v_min(std::pow(problem.v_min * kv, 2)),
-      v_max(std::pow(problem.v_max * kv, 2)) {
+      v_max(std::pow(problem.v_max * kv, 2)),
+      square(square_unit(problem, kv)) {
   const std::vector<Branch> all = branches_of(problem.feeder, tree);
   add_up_loads();
   find_laterals(all);
@@ -83,10 +89,9 @@ Model Programme::model_at(const Voltages& v, const Laterals& flows) const {
   return whole;
 }
 
-// What a column of L stands for at these voltages.
 Series Programme::currents(const Series& v) const {
   Series currents;
-  for (const double square : v) currents.push_back(kv * kv / square);
+  for (const double v2 : v) currents.push_back(square / v2);
   return currents;
 }
 

@@ -29,7 +29,7 @@ struct Programme {
   /// The programme whose losses are those at these voltages. Columns and rows are always the same.
   milp::Model model_at(const Voltages& v, const Laterals& flows) const;
 
-  /// How many MVA²/kV² of squared current a unit of L is at these voltages.
+  /// What a column of L counts in at these voltages, MVA²/kV² of squared current.
   Series currents(const Series& v) const;
 
   /// What the loads of a bus draw in a step, MW and Mvar.
@@ -42,6 +42,7 @@ struct Programme {
   Steps steps;
   double kv;                                     ///< nominal voltage between phases
   double v_min, v_max;                           ///< limits of squared voltages, kV²
+  double square;                                 ///< the squared power that L counts in, MVA²
   std::vector<Complex> scaled_load, fixed_load;  ///< by bus; the load profile acts on the former
   // The lines, each behind the one that feeds it.
   std::vector<Branch> branches;  ///< that lead to units or have a limit
@@ -50,8 +51,8 @@ struct Programme {
   milp::Model model{"opf"};  ///< all columns, and the rows of which none depends on voltages
   // Columns by branch, or by bus, and step.
   std::vector<Indices> P, Q;  ///< entering the branch at the side of the source
-  std::vector<Indices> L;  ///< (P² + Q²) / kv², the squared current at nominal voltage, MVA²/kV²
-  std::vector<Indices> V;  ///< squared voltage between phases; none behind laterals
+  std::vector<Indices> L;     ///< (P² + Q²) / square
+  std::vector<Indices> V;     ///< squared voltage between phases; none behind laterals
   std::vector<UnitColumns> renewables;
   std::vector<GensetColumns> gensets;
   std::vector<StorageColumns> storages;

@@ -70,7 +70,8 @@ class LossCharges {
 // Relative, but for what rounding makes of it.
 double largest_error(const Programme& programme, const Schedule& schedule) {
   double rounding = 0;  // kW
-  for (const Branch& branch : programme.branches) rounding += 1000 * branch.r * least_current;
+  const double current = least_square * programme.square / std::pow(programme.kv, 2);
+  for (const Branch& branch : programme.branches) rounding += 1000 * branch.r * current;
   double largest = 0;
   for (std::size_t step = 0; step < schedule.loss_linear.size(); ++step) {
     const double exact = schedule.loss_quadratic[step];
