@@ -37,6 +37,11 @@ std::size_t count(std::string_view text, int wanted) {
   return end - text.begin();
 }
 
+// How much at the start is a name.
+std::size_t name_length(std::string_view text) {
+  return !text.empty() && is(text.front(), letter) ? count(text, letter | digit) : 0;
+}
+
 // The length of the character at the start, if it is one of two or three bytes that no rule of XML
 // or UTF-8 excludes; else 0.
 std::size_t accented(std::string_view text) {
@@ -62,6 +67,10 @@ std::size_t plain_length(std::string_view text) {
 
 }  // namespace
 
+bool is_plain_name(std::string_view text) {
+  return !text.empty() && name_length(text) == text.size();
+}
+
 bool PlainReader::read(std::string_view text) {
   rest_ = text;
   while (!rest_.empty()) {
@@ -83,8 +92,7 @@ bool PlainReader::take_blanks() {
 }
 
 std::string_view PlainReader::take_name() {
-  const bool begins = !rest_.empty() && is(rest_.front(), letter);
-  const std::string_view name = rest_.substr(0, begins ? count(rest_, letter | digit) : 0);
+  const std::string_view name = rest_.substr(0, name_length(rest_));
   rest_.remove_prefix(name.size());
   return name;
 }

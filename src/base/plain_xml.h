@@ -6,6 +6,9 @@
 
 namespace xml {
 
+/// Whether the text can be the name of an element, which the parser need not be asked about.
+bool is_plain_name(std::string_view text);
+
 /// Reads what nearly every request consists of, in a third of the parser's time: elements with
 /// their attributes and text. It gives up at anything else, be it rare or wrong, and leaves the
 /// whole document to the parser: comments, entities other than the five of XML itself, names beyond

@@ -16,14 +16,6 @@ namespace {
 
 Builder& builder(void* data) { return *static_cast<Builder*>(data); }
 
-// Most names are plain, and need no parser.
-bool is_plain_name(std::string_view text) {
-  constexpr std::string_view signs =
-      "_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-.";
-  return !text.empty() && signs.find(text.front()) < signs.find('0') &&
-         text.find_first_not_of(signs) == std::string_view::npos;
-}
-
 bool is_name(std::string_view text) {
   if (is_plain_name(text)) return true;
   try {

@@ -86,6 +86,9 @@ Model Programme::model_at(const Voltages& v, const Laterals& flows) const {
   Model whole = model;
   add_balances(whole, v, flows);
   add_voltages(whole, v, flows);
+  for (const SurplusColumns& surplus : surpluses) {
+    whole.add_cost(surplus.unused, surplus_charge * steps.per_mw());
+  }
   return whole;
 }
 

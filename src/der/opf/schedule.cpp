@@ -37,9 +37,6 @@ class LossCharges {
 
   /// To the columns of a programme with the losses at these voltages.
   void add_to(Model& model, const Voltages& v) const {
-    for (const SurplusColumns& surplus : programme_.surpluses) {
-      model.add_cost(surplus.unused, programme_.surplus_charge * programme_.steps.per_mw());
-    }
     for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
       const Branch& branch = programme_.branches[k];
       const double ohm = branch.charged_ohm();

@@ -81,6 +81,18 @@ TEST(LoadFlow, CouplingReachesTheOtherPhases) {
   EXPECT_EQ(result.v_min().phase, 'a');
 }
 
+// 8 km whose capacitance counts.
+Line cable(const std::string& from, const std::string& to) {
+  return Line::from_sequence({.frm = from,
+                              .to = to,
+                              .length_km = 8,
+                              .r1 = 0.3,
+                              .x1 = 0.35,
+                              .c1_nf = 250,
+                              .c0_nf = 120,
+                              .ampacity = 200});
+}
+
 Feeder varied_feeder() {
   Feeder feeder{.source = "HV", .v_source_pu = 1.02, .angle_source_deg = 30};
   feeder.z_source = seq_to_phase({0.2, 2}, {0.1, 1});
@@ -88,14 +100,7 @@ Feeder varied_feeder() {
   feeder.add_bus("LV", 0.4);
   feeder.add_bus("HV", 20);
   feeder.add_bus("MV", 20);
-  feeder.add_line(Line::from_sequence({.frm = "MV",
-                                       .to = "HV",
-                                       .length_km = 8,
-                                       .r1 = 0.3,
-                                       .x1 = 0.35,
-                                       .c1_nf = 250,
-                                       .c0_nf = 120,
-                                       .ampacity = 200}));
+  feeder.add_line(cable("MV", "HV"));
   feeder.add_line(Line::from_sequence(
       {.frm = "LV", .to = "end", .length_km = 0.2, .r1 = 0.4, .x1 = 0.1, .phases = "bc"}));
   feeder.add_transformer({.frm = "MV", .to = "LV", .kv1 = 20, .kv2 = 0.41, .s_kva = 400});
@@ -311,14 +316,7 @@ TEST(LoadFlow, OnePhaseStandsForAllWhereTheyAreAlike) {
   Feeder feeder{.source = "S", .z_source = seq_to_phase({0.2, 2}, {0.1, 1})};
   for (const char* name : {"S", "M"}) feeder.add_bus(name, 20);
   feeder.add_bus("L", 0.4);
-  feeder.add_line(Line::from_sequence({.frm = "S",
-                                       .to = "M",
-                                       .length_km = 8,
-                                       .r1 = 0.3,
-                                       .x1 = 0.35,
-                                       .c1_nf = 250,
-                                       .c0_nf = 120,
-                                       .ampacity = 200}));
+  feeder.add_line(cable("S", "M"));
   feeder.add_transformer({.frm = "M", .to = "L", .kv1 = 20, .kv2 = 0.41, .s_kva = 400});
   feeder.add_load(Load::balanced("M", 900, 300, "", {.z = 0.2, .i = 0.3, .p = 0.5}));
   feeder.add_load({.bus = "L",
