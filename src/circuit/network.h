@@ -191,6 +191,8 @@ class Network {
   double nominal_voltage(int junction) const;
   std::vector<Held> known_levels() const;
   std::vector<Joint> level_joints(Groups& points) const;
+  std::vector<Held> nominal_points(const std::vector<double>& unloaded, Groups& parts,
+                                   const std::vector<Held>& sources) const;
   std::vector<double> find_levels() const;
   std::vector<Complex> spread(int node, Complex voltage) const;
 

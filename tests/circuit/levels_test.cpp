@@ -91,4 +91,62 @@ TEST_F(ThreeLevels, UnlikeRatiosLeaveTheLevelsAroundThemAsTheyAre) {
   EXPECT_NEAR(slack.Un(), 20 * std::sqrt(3.0 * 3.15), 1e-9);
 }
 
+/// 63 kV, and behind it two busbars with transformers of their own.
+struct Neighbours : testing::Test {
+  Network network;
+  std::vector<Dipole*> transformers;
+  Dipole& slack = kinds::SlackBus(network, {.V = 63});
+  Dipole& first = busbar_behind(slack, 3.15);
+  Dipole& second = busbar_behind(slack, 4.2);
+
+  Dipole& busbar_behind(Dipole& other, double ratio) {
+    Dipole& transformer = kinds::Impedance(network, {0, 1});
+    transformer.extra["tapRatio"] = ratio;
+    transformers.push_back(&transformer);
+    Dipole& busbar = kinds::PQbus(network, {});
+    join({&other.portIn, &transformer.portIn});
+    join({&transformer.portOut, &busbar.portIn});
+    join({&slack.portOut, &busbar.portOut});
+    return busbar;
+  }
+  /// Finds the levels anew.
+  void set(double base, double V) {
+    network.Ubase = base;
+    slack.V = V;
+    network.findNodes();
+  }
+};
+
+// 20 and 15 kV are two levels, whichever one the base names, and wherever the slack stands within 4
+// % of its own.
+TEST_F(Neighbours, StayApart) {
+  for (const double base : {63.0, 20.0, 15.0}) {
+    for (const double V : {60.48, 63.0, 65.52}) {
+      set(base, V);
+      EXPECT_NEAR(slack.Un(), 63, 1e-9) << base << " with " << V;
+      EXPECT_NEAR(first.Un(), 20, 1e-9) << base << " with " << V;
+      EXPECT_NEAR(second.Un(), 15, 1e-9) << base << " with " << V;
+    }
+  }
+}
+
+// 63/21 kV feeds a network of 20 kV, as 63/20 kV does beside it, and both feed one of 400 V.
+TEST_F(Neighbours, AFewPercentMoreAreTheSameLevel) {
+  Dipole& third = busbar_behind(slack, 3.0);
+  Dipole& low_voltage = busbar_behind(third, 50);
+  set(20, 64);
+  EXPECT_EQ(third.Un(), 20);
+  EXPECT_EQ(first.Un(), 20);
+  EXPECT_NEAR(low_voltage.Un(), 0.4, 1e-9);
+  EXPECT_NEAR(slack.Un(), 63, 1e-9);
+}
+
+// With that one alone the slack would be at 1.07 per unit of 60 kV: its own voltage is its level.
+TEST_F(Neighbours, BehindAnOddRatioTheSlackTellsItsLevel) {
+  transformers.front()->extra["tapRatio"] = 3.0;
+  set(20, 64);
+  EXPECT_EQ(first.Un(), 20);
+  EXPECT_EQ(slack.Un(), 64);
+}
+
 }  // namespace

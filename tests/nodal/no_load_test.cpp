@@ -17,6 +17,13 @@ TEST(NoLoad, EachPartHasTheVoltageOfItsFirstSource) {
   EXPECT_EQ(V, (std::vector<Complex>{63, 20, 20, 5, 10, 0}));
 }
 
+// Two ratios in a row may leave a voltage of 0, which is passed on once, like any other.
+TEST(NoLoad, VoltagesTooSmallForANumberAreReachedOnce) {
+  std::vector<Joint> joints = {{0, 1, 1e200}, {1, 2, 1e200}};
+  for (int node = 2; node < 40; ++node) joints.insert(joints.end(), 2, {node, node + 1});
+  EXPECT_EQ(no_load_voltages(41, joints, {{0, 20}})[40], 0.0);
+}
+
 TEST(NoLoad, TransformersOnUnlikeTapsShareTheirDifference) {
   // Two of them between the source and one busbar, which a coupler joins; another coupler lies in a
   // part that nothing feeds. V = Σ y V0/r / Σ y.
