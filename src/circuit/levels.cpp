@@ -16,11 +16,6 @@ double level_ratio(const Dipole& dipole) {
 
 namespace {
 
-// 21 kV behind 63/21 kV is on the level of 20 kV, but 15 kV beside 20 kV is a level of its own.
-bool is_about(double voltage, double level) {
-  return voltage > 0.88 * level && voltage < 1.13 * level;
-}
-
 // The voltage without load, by part, that counts as the base: the nearest to it, within 0.8 to 1.25
 // times, or that of a source which holds up to 1.4 per unit. Infinite where there is none.
 std::vector<double> voltages_at_base(const std::vector<double>& unloaded, Groups& parts,

@@ -22,10 +22,19 @@ bool has_levels(const Network& network) {
                              [](const Dipole* dipole) { return level_ratio(*dipole) != 1; });
 }
 
-bool knows_slack_voltage(const Network& network) {
-  return std::ranges::any_of(network.networkComponents, [](const Dipole* dipole) {
-    return dipole->kind() == Kind::SlackBus && dipole->V > 0;
-  });
+bool tells_level(const Dipole* dipole) {
+  return dipole->holdsVoltage() && dipole->V > 0 && std::isfinite(dipole->V);
+}
+
+// A transformer drawn without its ratio leaves a generator of 5.5 kV on the level of 20 kV.
+void check_sources(const Network& drawn, std::vector<std::string>& warnings) {
+  for (const Dipole* dipole : drawn.networkComponents) {
+    if (!tells_level(dipole) || same_level(dipole->V / dipole->Un())) continue;
+    warnings.push_back(
+        texts::format("%s : V = %s kV, où le dessin donne un niveau de %s kV (tapRatio manquant ?)",
+                      {dipole->described(), numbers::shortest(dipole->V),
+                       numbers::significant(dipole->Un(), 4)}));
+  }
 }
 
 }  // namespace
@@ -54,15 +63,29 @@ void FaultSettings::find_voltage(const Request& request, Network& drawn,
   }
   const Port* faulted = drawn.findPort(port);
   if (!faulted) return;  // a fault on no point is refused where the sequence networks are built
-  if (!has_levels(drawn)) {
-    drawn.setKnownLevel(*faulted, drawn.Ubase);
-  } else if (given || !knows_slack_voltage(drawn)) {
-    drawn.setKnownLevel(*faulted, Un / 1000);
-  } else if (const double own = drawn.Un(*faulted) * 1000; std::abs(own - Un) > 1e-9 * Un) {
+  const bool are_levels = has_levels(drawn);
+  const bool is_told = std::ranges::any_of(drawn.networkComponents, tells_level);
+  const double own = is_told ? drawn.Un(*faulted) * 1000 : Un;
+  if (is_told) check_sources(drawn, warnings);
+  if (are_levels && is_told && !given) {
+    if (std::abs(own - Un) <= 1e-9 * Un) return;
     Un = own;
     warnings.push_back(
         texts::format("tension nominale au point de défaut : %s V, d'après les rapports de "
                       "transformation (<cc-voltage> absent)",
+                      {numbers::significant(Un, 6)}));
+    return;
+  }
+  drawn.setKnownLevel(*faulted, are_levels ? Un / 1000 : drawn.Ubase);
+  if (!is_about(own, Un)) {
+    warnings.push_back(
+        texts::format("tension nominale au point de défaut : %s V (<%s>), où le dessin donne %s V",
+                      {numbers::significant(Un, 6), given ? "cc-voltage" : "grid-voltage",
+                       numbers::significant(own, 6)}));
+  } else if (are_levels && !is_told && !given) {
+    warnings.push_back(
+        texts::format("tension nominale au point de défaut : %s V (<grid-voltage>), faute de V "
+                      "au réseau et de <cc-voltage>",
                       {numbers::significant(Un, 6)}));
   }
 }
