@@ -1,11 +1,56 @@
 #include "circuit/contacts.h"
 
+#include <unordered_set>
+#include <utility>
+
 #include "circuit/parts.h"
 
-Groups contact_points(const Network& network) {
-  return parts(network, [](const Dipole& dipole) {
-    return dipole.isContact() && dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
-  });
+namespace {
+
+bool is_contact_between_points(const Dipole& dipole) {
+  return dipole.isContact() && dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
+}
+
+}  // namespace
+
+Groups contact_points(const Network& network) { return parts(network, is_contact_between_points); }
+
+ContactDistances::ContactDistances(const Network& network)
+    : joined_(contact_points(network)),
+      metered_(parts(network,
+                     [](const Dipole& dipole) {
+                       return is_contact_between_points(dipole) && dipole.type() == "Amperemeter";
+                     })),
+      behind_switches_(2 * network.networkComponents.size()) {
+  for (const Dipole* dipole : network.networkComponents) {
+    if (!is_contact_between_points(*dipole)) continue;
+    const int in = metered_.of(place(dipole->portIn));
+    const int out = metered_.of(place(dipole->portOut));
+    if (in == out) continue;
+    behind_switches_[in].push_back(out);
+    behind_switches_[out].push_back(in);
+  }
+}
+
+bool ContactDistances::are_joined(const Port& a, const Port& b) {
+  return joined_.of(place(a)) == joined_.of(place(b));
+}
+
+std::optional<int> ContactDistances::between(const Port& a, const Port& b) {
+  if (!are_joined(a, b)) return std::nullopt;
+  const int end = metered_.of(place(b));
+  std::vector<int> reached{metered_.of(place(a))};
+  std::unordered_set<int> seen(reached.begin(), reached.end());
+  for (int distance = 0;; ++distance) {
+    std::vector<int> next;
+    for (const int point : reached) {
+      if (point == end) return distance;
+      for (const int other : behind_switches_[point]) {
+        if (seen.insert(other).second) next.push_back(other);
+      }
+    }
+    reached = std::move(next);
+  }
 }
 
 std::vector<char> earthed_terminals(const Network& network,

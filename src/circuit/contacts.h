@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "base/groups.h"
@@ -9,6 +10,22 @@
 /// Groups of terminals, by their place, between which nothing but closed switches and ammeters
 /// stands. The neutral counts as a point of its own.
 Groups contact_points(const Network& network);
+
+/// How near terminals are to each other, where nothing but such contacts stands between them.
+class ContactDistances {
+ public:
+  explicit ContactDistances(const Network& network);
+
+  bool are_joined(const Port& a, const Port& b);
+  /// The closed switches on the shortest way; ammeters count for nothing. Absent when more than
+  /// contacts lies between the terminals.
+  std::optional<int> between(const Port& a, const Port& b);
+
+ private:
+  Groups joined_;                                  ///< by contacts
+  Groups metered_;                                 ///< by ammeters alone
+  std::vector<std::vector<int>> behind_switches_;  ///< of each group of `metered_`
+};
 
 /// Which terminals, by their place, are on the neutral but for such contacts. A point is not when
 /// something live stands between it and the neutral, or when it is the given one.

@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/groups.h"
 #include "base/ordered_map.h"
 #include "circuit/network.h"
 
@@ -21,8 +20,8 @@ struct Line {
   std::vector<LineSection> sections;  ///< from the start of the line to its end
 };
 
-/// The lines by their `equipment::name_key`. The points are those of `contact_points`.
-OrderedMap<std::string, Line> find_lines(const Network& network, Groups& points);
+/// The lines by their `equipment::name_key`.
+OrderedMap<std::string, Line> find_lines(const Network& network);
 
 /// The whole line when nothing readable says otherwise.
 std::pair<double, double> line_span(const Dipole& section);

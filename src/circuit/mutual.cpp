@@ -1,6 +1,7 @@
 #include "circuit/mutual.h"
 
 #include <algorithm>
+#include <limits>
 #include <map>
 #include <set>
 
@@ -24,8 +25,8 @@ class Resolver {
   Resolver(const Network& network, std::vector<std::string>& warnings)
       : network_(network),
         warnings_(warnings),
-        points_(contact_points(network)),
-        lines_(find_lines(network, points_)),
+        distances_(network),
+        lines_(find_lines(network)),
         places_(place_of_each_dipole(network)) {}
 
   std::vector<MutualPair> resolve() {
@@ -95,11 +96,11 @@ class Resolver {
     return network_.branches[section.branch];
   }
 
-  // The point where a line ends in this direction from its outermost section; absent for a section
+  // The terminal where a line ends in this direction from its outermost section; null for a section
   // outside every branch. Elements in series with the line count as its own, but no other line.
-  std::optional<int> end_of(const LineSection& section, int direction) {
+  const Port* end_of(const LineSection& section, int direction) const {
     const Place* found = place(section);
-    if (!found) return std::nullopt;
+    if (!found) return nullptr;
     const std::span chain = branch_of(*found).chain;
     const int step = found->link.sense * section.direction * direction;
     const int end = step > 0 ? static_cast<int>(chain.size()) : -1;
@@ -108,14 +109,22 @@ class Resolver {
       last += step;
     }
     const auto& [dipole, sense] = chain[last];
-    return points_.of(::place(sense * step > 0 ? dipole->portOut : dipole->portIn));
+    return sense * step > 0 ? &dipole->portOut : &dipole->portIn;
   }
 
+  // One end that two lines share is enough to know that they run alike, or against each other.
+  // Where contacts join all their ends, the nearest ones count.
   bool run_against_each_other(const Line& a, const Line& b, const std::string& sense) {
     if (sense == "same" || sense == "opposite") return sense == "opposite";
-    const auto start_a = end_of(a.sections.front(), -1), end_a = end_of(a.sections.back(), 1);
-    const auto start_b = end_of(b.sections.front(), -1), end_b = end_of(b.sections.back(), 1);
-    return start_a && start_a == end_b && end_a == start_b && start_a != end_a;
+    const Port *start_a = end_of(a.sections.front(), -1), *end_a = end_of(a.sections.back(), 1);
+    const Port *start_b = end_of(b.sections.front(), -1), *end_b = end_of(b.sections.back(), 1);
+    if (!start_a || !end_a || !start_b || !end_b) return false;
+    const auto nearer = [this](const Port& a1, const Port& b1, const Port& a2, const Port& b2) {
+      constexpr int apart = std::numeric_limits<int>::max();
+      return std::min(distances_.between(a1, b1).value_or(apart),
+                      distances_.between(a2, b2).value_or(apart));
+    };
+    return nearer(*start_a, *end_b, *end_a, *start_b) < nearer(*start_a, *start_b, *end_a, *end_b);
   }
 
   void couple(const Line& a, const Line& b, const Coupling& coupling) {
@@ -155,7 +164,7 @@ class Resolver {
 
   const Network& network_;
   std::vector<std::string>& warnings_;
-  Groups points_;
+  ContactDistances distances_;
   const OrderedMap<std::string, Line> lines_;
   const std::vector<Place> places_;  ///< by number of the dipole
   std::vector<MutualPair> pairs_;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 #include "circuit/parts.h"
 
@@ -14,9 +13,8 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
       network_(network),
       values_(values),
       faulted_(network.findPort(computed.fault_port)),
-      is_at_fault_(terminals_at_fault()) {
-  ::Groups points = contact_points(network);
-  lines_ = find_lines(network, points);
+      is_at_fault_(terminals_at_fault()),
+      lines_(find_lines(network)) {
   for (const Dipole* dipole : network.networkComponents) {
     const auto enter = [dipole](Groups& groups, const std::string& name) {
       if (!name.empty()) groups[equipment::name_key(name)].push_back(dipole);

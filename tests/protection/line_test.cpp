@@ -59,6 +59,36 @@ TEST(DistanceOnALine, EveryFaultTypeTripsTheZoneWhereItLies) {
   }
 }
 
+// A line in two sections that begins and ends in one station, where a coupler may join its ends. A
+// breaker or a meter may stand in its middle. A fault inside draws on both ends, one outside passes
+// through.
+TEST(DifferentialOnALine, SectionsBetweenCoupledBusbars) {
+  for (const char* between : {"", "Switch", "Amperemeter"}) {
+    for (const int reversed : {0, 1, 2, 3}) {
+      Drawing drawing;
+      drawing.header("grid-voltage", "20000");
+      drawing.add("SlackBus", element("Xd", "2"), "A", "N");
+      drawing.add("Switch", "", "A", "B");
+      drawing.add("Switch", element("protType", "diff") + element("diffLine", "L"), "A", "C");
+      const auto section = [&](const char* span, const char* from, const char* to, bool turned) {
+        const std::string data =
+            element("R_X", "[0.2, 0.2]") + element("lineId", "L") + element("lineSpan", span);
+        drawing.add("Impedance", data, turned ? to : from, turned ? from : to);
+      };
+      section("[0, 0.5]", "C", "M", reversed & 1);
+      section("[0.5, 1]", *between ? "M2" : "M", "B", reversed & 2);
+      if (*between) drawing.add(between, "", "M", "M2");
+      drawing.add("PQbus", "", "B", "N");
+      for (const bool inside : {false, true}) {
+        ComputedFault fault(drawing, "3ph", drawing.port_on(inside ? "M" : "B"));
+        const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+        EXPECT_NEAR(result->devices[0].Idiff.value(), inside ? fault.result.Ik : 0, 1e-6)
+            << between << reversed << inside;
+      }
+    }
+  }
+}
+
 // Converters alone hold no voltage at the fault, and the relay in front of it still sees it ahead.
 TEST(DistanceOnALine, ConvertersFeedACloseFault) {
   Drawing drawing;
