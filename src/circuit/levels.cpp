@@ -177,6 +177,7 @@ std::vector<Complex> Network::noLoadVoltages(int node, Complex voltage) const {
 // Without transformers all that conducts has the same voltage.
 std::vector<Complex> Network::spread(int node, Complex voltage) const {
   std::vector<Complex> voltages(numNodes);
+  if (voltage == 0.0) return voltages;  // so small per unit that nothing is left of it
   std::vector<int> reached;
   reached.reserve(numNodes);
   reached.push_back(node);

@@ -56,6 +56,19 @@ TEST_F(ThreeLevels, ElementsMayShareAMeterOnTheNeutral) {
   EXPECT_NEAR(consumer.Un(), 0.4, 1e-9);
 }
 
+// A slack of next to nothing may have no voltage left per unit.
+TEST(NoLoadVoltages, OfNothingAreNothing) {
+  Network network;
+  Dipole& slack = kinds::SlackBus(network, {});
+  Dipole& line = kinds::Impedance(network, {0, 1});
+  Dipole& load = kinds::PQbus(network, {});
+  join({&slack.portOut, &load.portOut});
+  join({&slack.portIn, &line.portIn});
+  join({&line.portOut, &load.portIn});
+  network.getAdmittanceMatrix();
+  EXPECT_EQ(network.noLoadVoltages(1, 0), std::vector<Complex>(network.numNodes));
+}
+
 TEST_F(ThreeLevels, TapsMakeNone) {
   distribution.tap = 0.9;
   first.extra["tapRatio"] = 1.1;
