@@ -71,8 +71,7 @@ void fault(benchmark::State& state, std::string (*draw)(int)) {
   std::size_t elements = 0;
   for (auto _ : state) {
     const Request request(text);
-    std::vector<std::string> warnings;
-    const ShortCircuitSolution solution = solve_short_circuit(request, network, warnings);
+    const ShortCircuitSolution solution = solve_short_circuit(request, network);
     elements = solution.elements.size();
   }
   state.counters["per_element"] = benchmark::Counter(

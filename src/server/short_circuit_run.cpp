@@ -44,7 +44,7 @@ std::string insulation_section(Network& network, const ShortCircuitResult& fault
 Outcome run_short_circuit(Network& network, const Request& request) {
   ShortCircuitSolution solution;
   try {
-    solution = solve_short_circuit(request, network, network.warnings);
+    solution = solve_short_circuit(request, network);
   } catch (const ShortCircuitError& error) {
     throw refusal(std::string("court-circuit : ") + error.what());
   }

@@ -14,28 +14,36 @@ using equipment::VarKind;
 
 namespace {
 
-// Sun, batteries and wind reach the network through a converter, unless their data say otherwise.
-bool is_converter_by_nature(const Dipole& dipole) {
+bool is_sun_wind_or_battery(const Dipole& dipole) {
   const std::string kind = equipment::trimmed_word(dipole, "derType");
-  return (kind == "pv" || kind == "bess" || kind == "wind") &&
-         equipment::number(dipole, "Rd", 0) == 0 && equipment::number(dipole, "Xd", 0) == 0;
+  return kind == "pv" || kind == "bess" || kind == "wind";
+}
+
+// These reach the network through a converter, unless their data say otherwise.
+bool is_converter_by_nature(const Dipole& dipole) {
+  return is_sun_wind_or_battery(dipole) && equipment::number(dipole, "Rd", 0) == 0 &&
+         equipment::number(dipole, "Xd", 0) == 0;
 }
 
 }  // namespace
 
 bool is_current_source(const Dipole& dipole) {
-  if (!dipole.holdsVoltage()) return false;
   if (dfig::is_dfig(dipole)) {
     const std::string mode = equipment::word(dipole, "dfScMode");
     equipment::warn_unknown(dipole, "dfScMode", mode, {"crowbar", "converter", "currentsource"});
     return mode == "converter" || mode == "currentsource";
   }
+  if (!dipole.holdsVoltage()) return false;
   if (var_kind(dipole) == VarKind::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
   equipment::warn_unknown(dipole, "scModel", model,
                           {"machine", "synchronous", "inverter", "pf", "current", "currentsource"});
   if (model.empty()) return is_converter_by_nature(dipole);
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
+}
+
+bool is_drawn_as_load(const Dipole& dipole) {
+  return dipole.kind() == Kind::PQbus && dipole.Pgen > 0 && is_sun_wind_or_battery(dipole);
 }
 
 double current(Dipole& dipole, double Un) {

@@ -1,10 +1,12 @@
 #include "shortcircuit/neutral_side.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "circuit/contacts.h"
 #include "circuit/equipment.h"
 #include "circuit/parts.h"
+#include "machines/dfig.h"
 #include "shortcircuit/earthing.h"
 
 namespace {
@@ -13,18 +15,28 @@ bool is_source_or_bus(const Dipole& dipole) { return is_source(dipole) || dipole
 
 /// What lines, transformers and closed switches join without passing the neutral.
 struct Part {
+  struct Neighbour {
+    int part;
+    bool is_star_point;  ///< where the three phases of a machine meet
+  };
   bool reaches_neutral = false;
-  bool has_source = false;      ///< between it and the neutral
-  std::vector<int> neighbours;  ///< the parts behind its other sources
+  bool has_source = false;            ///< between it and the neutral
+  bool is_held = false;               ///< at the neutral's potential by a contact or an impedance
+  std::vector<Neighbour> neighbours;  ///< behind its other sources
   bool seen = false;
   bool is_return = false;
 };
+
+// Earthing devices and surge capacitors at a star point carry no current of a symmetrical fault.
+bool holds_potential(const Dipole& dipole) {
+  return !is_source_or_bus(dipole) && !dipole.C && !is_inf(dipole.Z());
+}
 
 }  // namespace
 
 bool is_source(const Dipole& dipole) {
   return (dipole.holdsVoltage() && equipment::var_kind(dipole) != equipment::VarKind::svc) ||
-         dipole.isVoltageSource() || dipole.isCurrentSource();
+         dfig::is_dfig(dipole) || dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
 // A bus on the neutral, and the fault, are in the network even where a closed switch earths them.
@@ -51,30 +63,48 @@ void NeutralSide::find_returns(const Port& fault) {
     const int in = groups.of(place(dipole->portIn));
     const int out = groups.of(place(dipole->portOut));
     if (is_between_parts(*dipole)) {
-      found[in].neighbours.push_back(out);
-      found[out].neighbours.push_back(in);
+      found[in].neighbours.push_back({out, dipole->isBus()});
+      found[out].neighbours.push_back({in, dipole->isBus()});
     } else if (touches_neutral(*dipole)) {
       for (const int end : {in, out}) {
         found[end].reaches_neutral = true;
         found[end].has_source |= is_source(*dipole);
+        found[end].is_held |= holds_potential(*dipole);
       }
     }
   }
 
-  // From the fault through one source after the other, up to the neutral
+  // From the fault through one source after the other, up to the neutral or a star point
   std::vector<int> reached{groups.of(place(fault))};
   found[reached.front()].seen = true;
   for (std::size_t k = 0; k < reached.size(); ++k) {
-    for (const int number : found[reached[k]].neighbours) {
+    for (const auto& [number, is_star_point] : found[reached[k]].neighbours) {
       Part& next = found[number];
       if (next.seen) continue;
       next.seen = true;
-      next.is_return = next.reaches_neutral && !next.has_source;
-      if (!next.reaches_neutral) reached.push_back(number);
+      const bool is_end = next.reaches_neutral || is_star_point;
+      next.is_return = is_end && !next.has_source;
+      if (!is_end) reached.push_back(number);
     }
   }
   for (std::size_t k = 0; k < sides_.size(); ++k) {
-    if (found[groups.of(static_cast<int>(k))].is_return) sides_[k] = Side::behind_source;
+    const Part& part = found[groups.of(static_cast<int>(k))];
+    if (part.is_return) sides_[k] = part.is_held ? Side::held : Side::loose;
+  }
+  find_loose_star_points();
+}
+
+// Several machines may share one.
+void NeutralSide::find_loose_star_points() {
+  Groups points = contact_points(network_);
+  std::vector<char> is_known(sides_.size());
+  for (const Dipole* dipole : network_.networkComponents) {
+    if (!dipole->isBus() || !is_between_parts(*dipole)) continue;
+    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+      if (side(*port) != Side::loose) continue;
+      const int point = points.of(place(*port));
+      if (!std::exchange(is_known[point], true)) loose_star_points_.push_back(port);
+    }
   }
 }
 

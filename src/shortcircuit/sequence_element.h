@@ -12,9 +12,8 @@ namespace sequence_element {
 /// What the impedances depend on besides the element.
 struct Conditions {
   int sequence = 1;
-  bool minimum = false;     ///< the smallest short-circuit current is wanted
-  double tolerance = 0.06;  ///< of a low voltage, as a fraction
-  std::vector<std::string>& warnings;
+  bool minimum = false;                ///< the smallest short-circuit current is wanted
+  double tolerance = 0.06;             ///< of a low voltage, as a fraction
   std::vector<std::string>& missing0;  ///< receives the series elements without zero-sequence data
 };
 

@@ -43,7 +43,6 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
       tolerance_(fault.tolerance) {
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
-  told_ = network_.warnings.size();  // by the drawn network
   equipment::warn_unknown(network_, "Icc-type", fault.icc_type, {"max", "min"});
   find_fault(fault);
   Un_ = nominal_voltage(drawn, *fault_port_);
@@ -62,6 +61,10 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
                     .stand_in = stand_in(*dipole)};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
     elements_.push_back(std::move(element));
+  }
+  for (const Port* star_point : neutral_side_->loose_star_points()) {
+    Port& terminal = *network_.portsAt(*star_point).front();
+    star_joints_.push_back(&connect(kinds::Resistor(network_, INF), terminal, neutral));
   }
   network_.findNodes();
   network_.findBranches();
@@ -122,15 +125,11 @@ void SequenceNetwork::restore(Element& element) const {
   if (Value* shift = dipole.extra.find("phaseShift")) *shift = element.phaseShift;
 }
 
-void SequenceNetwork::set_sequence(int sequence, std::vector<std::string>& warnings,
-                                   std::vector<std::string>& missing0) {
+void SequenceNetwork::set_sequence(int sequence) {
   sequence_ = sequence;
   fault_->R = INF;
-  const sequence_element::Conditions conditions{.sequence = sequence,
-                                                .minimum = minimum_,
-                                                .tolerance = tolerance_,
-                                                .warnings = warnings,
-                                                .missing0 = missing0};
+  const sequence_element::Conditions conditions{
+      .sequence = sequence, .minimum = minimum_, .tolerance = tolerance_, .missing0 = missing0_};
   for (Element& element : elements_) {
     Dipole& dipole = *element.dipole;
     restore(element);
@@ -144,25 +143,30 @@ void SequenceNetwork::set_sequence(int sequence, std::vector<std::string>& warni
       dipole.setImpedance(Z_OPEN);
     }
   }
+  for (Dipole* joint : star_joints_) joint->R = sequence == 0 ? INF : 0;
   network_.mutualResolver = nullptr;
   if (sequence != 0) return;
-  earth_neutrals(warnings);
-  mutual::enable(network_, warnings);
+  earth_neutrals();
+  mutual::enable(network_, network_.warnings);
+}
+
+Groups SequenceNetwork::parts_without_neutral() const {
+  return parts(network_, [this](const Dipole& dipole) {
+    return !neutral_side_->is_neutral(dipole.portIn) &&
+           !neutral_side_->is_neutral(dipole.portOut) && !is_inf(dipole.Z());
+  });
 }
 
 // A Petersen coil tunes itself to the capacitors that are connected with it: not to those behind an
 // open switch or a winding that keeps the zero sequence out. Several coils share them.
-void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
+void SequenceNetwork::earth_neutrals() {
   std::vector<const Element*> devices;
   for (const Element& element : elements_) {
     if (earthing::is_earthing(*element.dipole)) devices.push_back(&element);
   }
   if (devices.empty()) return;
 
-  Groups part = parts(network_, [this](const Dipole& dipole) {
-    return !neutral_side_->is_neutral(dipole.portIn) &&
-           !neutral_side_->is_neutral(dipole.portOut) && !is_inf(dipole.Z());
-  });
+  Groups part = parts_without_neutral();
   std::vector<EarthedNetwork> around(2 * network_.networkComponents.size());
   const auto network_at = [&](const Element& element) -> EarthedNetwork& {
     return around[part.of(place(*element.terminal))];
@@ -184,7 +188,7 @@ void SequenceNetwork::earth_neutrals(std::vector<std::string>& warnings) {
     network.Un = device->site.Un;
     network.at_portOut = device->terminal == &dipole.portOut;
     const auto neutral = earthing::neutral_impedance(dipole, network);
-    if (!neutral.error.empty()) warnings.push_back(dipole.described() + " : " + neutral.error);
+    if (!neutral.error.empty()) warn(dipole.described() + " : " + neutral.error);
     dipole.setImpedance(neutral.Zn ? 3.0 * *neutral.Zn : Z_OPEN);
   }
 }
@@ -206,19 +210,44 @@ NetworkState SequenceNetwork::read_state() const {
   return state;
 }
 
-void SequenceNetwork::tell(std::vector<std::string>& warnings) {
-  const std::vector<std::string>& all = network_.warnings;
-  warnings.insert(warnings.end(), all.begin() + std::exchange(told_, all.size()), all.end());
+SequenceNetwork::Response SequenceNetwork::inject() {
+  constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
+  constexpr double no_admittance = 1e-12;  // siemens
+  const bool is_tied = is_fault_tied_to_neutral();
+  injection_->setJ(1);
+  if (!network_.solvePotentials() && !(sequence_ == 0 && solve_in_resonance())) {
+    throw ShortCircuitError(
+        texts::format("réseau %s : %s", {names[sequence_], network_.errorMessage}));
+  }
+  if (!is_tied) return {Z_OPEN, {}};
+  Response response{.state = read_state()};
+  const Complex V = potential(*fault_port_, response.state);
+  const Complex I = 1.0 - fault_->I;
+  response.is_resonant = sequence_ == 0 && std::abs(I) < no_admittance * std::abs(V);
+  response.Z = response.is_resonant ? Z_OPEN : V / I;
+  const Complex unit = response.is_resonant ? V : I;
+  if (unit != 1.0) {
+    for (ElementState& element : response.state) {
+      for (Complex* value : {&element.I, &element.U, &element.Vin, &element.Vout}) *value /= unit;
+    }
+  }
+  return response;
 }
 
-SequenceNetwork::Response SequenceNetwork::inject(std::vector<std::string>& warnings) {
-  constexpr const char* names[] = {"homopolaire", "direct", "inverse"};
-  injection_->setJ(1);
-  solve(std::string("réseau ") + names[sequence_]);
-  tell(warnings);
-  if (!is_fault_tied_to_neutral()) return {Z_OPEN, {}};
-  NetworkState state = read_state();
-  return {potential(*fault_port_, state), std::move(state)};
+// A Petersen coil that is tuned exactly and has no losses lets no current into its network, however
+// high the voltage. A resistor beside the fault takes the current then. In a network apart from the
+// fault the coil carries nothing, and may as well be open.
+bool SequenceNetwork::solve_in_resonance() {
+  constexpr double beside = 1000;  // ohm
+  Groups part = parts_without_neutral();
+  const int faulted = part.of(place(*fault_port_));
+  for (const Element& element : elements_) {
+    if (earthing::is_earthing(*element.dipole) && part.of(place(*element.terminal)) != faulted) {
+      element.dipole->setImpedance(Z_OPEN);
+    }
+  }
+  fault_->R = beside;
+  return network_.solvePotentials();
 }
 
 bool SequenceNetwork::is_fed_by_machines() const {

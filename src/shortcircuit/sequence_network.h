@@ -29,10 +29,12 @@ Complex potential(const Port& port, const NetworkState& state);
 /// A drawn network with a fault in it, as one of its sequences sees it: every source is switched
 /// off.
 ///
-/// The network is built and its topology found once. Where a sequence needs more than other
-/// values, an element stands ready beside the drawn one, open while it does not count: the winding
-/// of a transformer that is earthed on one side, and the current source of a converter. So every
-/// drawn terminal stays where it is, and the fault with it.
+/// It is a second network beside the drawn one, since relays, arresters and the answer need the
+/// elements as they are drawn. It is built and its topology found once. Where a sequence needs more
+/// than other values, an element stands ready, open while it does not count: the winding of a
+/// transformer that is earthed on one side, the current source of a converter, and the joint
+/// between a star point and the neutral. So every drawn terminal stays where it is, and the fault
+/// with it.
 class SequenceNetwork {
  public:
   /// Builds the request's network anew, with the frequency and voltage levels of `drawn`. Throws a
@@ -56,23 +58,27 @@ class SequenceNetwork {
   /// present sequence. Converters do not count.
   bool is_fed_by_machines() const;
 
-  /// Becomes the positive (1), negative (2) or zero (0) sequence. `missing0` receives the series
-  /// elements without zero-sequence data.
-  void set_sequence(int sequence, std::vector<std::string>& warnings,
-                    std::vector<std::string>& missing0);
+  /// Becomes the positive (1), negative (2) or zero (0) sequence.
+  void set_sequence(int sequence);
 
-  /// Found with the zero sequence.
+  // Found with the zero sequence
   const EarthedNetworks& earthed() const { return earthed_; }
+  /// The series elements without zero-sequence data.
+  const std::vector<std::string>& missing0() const { return missing0_; }
 
-  /// Passes on what the readers of its elements have warned of since the last time.
-  void tell(std::vector<std::string>& warnings);
+  /// All that is to be said of the fault gathers here, beside what the elements' readers warn of.
+  void warn(const std::string& text) { network_.warnOnce(text); }
+  const std::vector<std::string>& warnings() const { return network_.warnings; }
 
   struct Response {
     Complex Z;  ///< seen from the fault, ohm; infinite without a way from there to the neutral
     NetworkState state;
+    /// Whether the impedance is infinite although there is a way: an inductance and the
+    /// capacitances feed each other. The state is then the one per volt at the fault.
+    bool is_resonant = false;
   };
-  /// Response to 1 A injected at the fault; empty when the impedance is infinite.
-  Response inject(std::vector<std::string>& warnings);
+  /// Response to 1 A injected at the fault; empty without a way to the neutral.
+  Response inject();
 
   /// The state without any current: ideal transformers pass the potential of the fault on by their
   /// ratio. Parts of the network that it does not reach are at the potential of their own source,
@@ -111,7 +117,9 @@ class SequenceNetwork {
   Dipole* stand_in(Dipole& dipole);
   Dipole& connect(Dipole& dipole, Port& in, Port& out);
   void restore(Element& element) const;
-  void earth_neutrals(std::vector<std::string>& warnings);
+  Groups parts_without_neutral() const;
+  void earth_neutrals();
+  bool solve_in_resonance();
   bool is_fault_tied_to_neutral() const;
   int junction(const Port& port) const { return place(*network_.portsAt(port).front()); }
   std::vector<Joint> joints() const;
@@ -119,15 +127,16 @@ class SequenceNetwork {
   NetworkState read_state() const;
 
   Network network_;
-  std::size_t told_ = 0;  ///< warnings of the network that the answer holds
   std::vector<Element> elements_;
   int sequence_ = 1;
   bool minimum_;
   double tolerance_;
   double Un_;  ///< at the fault, kV
   EarthedNetworks earthed_;
+  std::vector<std::string> missing0_;
   Port* fault_port_ = nullptr;
   std::optional<NeutralSide> neutral_side_;
-  Dipole* injection_ = nullptr;  ///< from the neutral into the fault
-  Dipole* fault_ = nullptr;      ///< from the fault to the neutral
+  std::vector<Dipole*> star_joints_;  ///< closed in the positive and negative sequence
+  Dipole* injection_ = nullptr;       ///< from the neutral into the fault
+  Dipole* fault_ = nullptr;           ///< from the fault to the neutral
 };

@@ -21,20 +21,24 @@ struct Converter {
   double Isk;  ///< A
 };
 
-std::vector<Converter> find_converters(const SequenceNetwork& network,
-                                       std::vector<std::string>& warnings) {
+std::vector<Converter> find_converters(SequenceNetwork& network) {
   std::vector<Converter> found;
   for (std::size_t k = 0; k < network.size(); ++k) {
     Dipole& dipole = network.element(k);
+    if (converters::is_drawn_as_load(dipole)) {
+      network.warn(texts::format(
+          "%s : dessiné comme PQbus, n'alimente pas le court-circuit (le dessiner comme PVbus)",
+          {dipole.described()}));
+    }
     if (!converters::is_current_source(dipole)) continue;
     const double Isk = converters::current(dipole, network.Un(k));
     if (!(Isk > 0)) {
-      warnings.push_back(
+      network.warn(
           texts::format("onduleur %s : courant de court-circuit nul (Sn, Imax ou Isk manquants)",
                         {dipole.described()}));
     } else if (!network.shunt_terminal(k)) {
-      warnings.push_back(texts::format("onduleur %s : aucune borne reliée au neutre, ignoré",
-                                       {dipole.described()}));
+      network.warn(texts::format("onduleur %s : aucune borne reliée au neutre, ignoré",
+                                 {dipole.described()}));
     } else {
       found.push_back({k, dipole.described(), Isk});
     }
@@ -79,8 +83,8 @@ Complex unit(Complex z) { return z == 0.0 ? 1 : z / std::abs(z); }
 /// One fault, from the request to the superposition of its parts.
 class Calculation {
  public:
-  Calculation(const Request& request, Network& drawn, std::vector<std::string>& warnings)
-      : fault_(request, drawn, warnings), network_(request, drawn, fault_), warnings_(warnings) {}
+  Calculation(const Request& request, Network& drawn)
+      : fault_(request, drawn, drawn.warnings), network_(request, drawn, fault_) {}
 
   ShortCircuitSolution solve() {
     result_.c = fault_.c();
@@ -94,6 +98,8 @@ class Calculation {
     return superpose();
   }
 
+  const std::vector<std::string>& warnings() const { return network_.warnings(); }
+
  private:
   void find_impedances();
   void find_feeds();
@@ -106,7 +112,6 @@ class Calculation {
 
   const FaultSettings fault_;
   SequenceNetwork network_;
-  std::vector<std::string>& warnings_;
   ShortCircuitResult result_;
   bool fed_by_machines_ = false;
 
@@ -114,26 +119,30 @@ class Calculation {
   std::array<NetworkState, 3> before_;    ///< the fault
   std::array<NetworkState, 3> response_;  ///< to 1 A injected at the fault
 
-  /// Potentials in the part of the network that the fault lies in, per volt there, where no source
-  /// holds it
+  /// The part of the network that the fault lies in, per volt there, where no source holds it
   std::array<NetworkState, 3> floating_;
 
-  std::vector<std::string> missing0_;
+  bool is_resonant_ = false;  ///< the zero sequence, so that no current flows to earth
   std::vector<SequenceNetwork::Feed> feeds_;
   Complex into_fault_;  ///< from the converters that feed a fault alone, A
 };
 
 void Calculation::find_impedances() {
   for (const int sequence : {1, 2, 0}) {
-    network_.set_sequence(sequence, warnings_, missing0_);
-    auto [Z, state] = network_.inject(warnings_);
-    response_[sequence] = std::move(state);
+    network_.set_sequence(sequence);
+    auto [Z, state, is_resonant] = network_.inject();
     (sequence == 1 ? result_.Z1 : sequence == 2 ? result_.Z2 : result_.Z0) = Z;
     if (sequence == 1) {
       before_[1] = network_.at_rest(result_.E, result_.E);
       result_.port_rest = port_values(before_[1]);
       fed_by_machines_ = network_.is_fed_by_machines();
     }
+    if (is_resonant) {
+      is_resonant_ = true;
+      floating_[sequence] = std::move(state);
+      continue;
+    }
+    response_[sequence] = std::move(state);
     if (is_inf(Z) || !fed_by_machines_) floating_[sequence] = network_.at_rest(1, 0);
   }
   result_.earthed = network_.earthed();
@@ -142,8 +151,7 @@ void Calculation::find_impedances() {
 // Every converter's current raises the voltage of the fault in phase with E. Where no other source
 // feeds the fault, the currents lag the voltage by a quarter period.
 void Calculation::find_feeds() {
-  const std::vector<Converter> found = find_converters(network_, warnings_);
-  network_.tell(warnings_);
+  const std::vector<Converter> found = find_converters(network_);
   result_.island = !fed_by_machines_ && !found.empty();
   for (const Converter& converter : found) {
     const Port& bus = *network_.shunt_terminal(converter.element);
@@ -153,7 +161,7 @@ void Calculation::find_feeds() {
     const Complex Zfj = result_.island ? 0 : potential(bus, response_[1]);
     const bool joined = result_.island ? ratio != 0.0 : std::abs(Zfj) > 1e-9 * std::abs(result_.Z1);
     if (!joined) {
-      warnings_.push_back(texts::format(
+      network_.warn(texts::format(
           "onduleur %s : non relié au point de défaut (aucune contribution)", {converter.name}));
       continue;
     }
@@ -176,16 +184,21 @@ void Calculation::check() {
         "sans impédance directement au point de défaut)");
   }
   // Every answer gives the current of a fault from one phase to earth.
-  if (!missing0_.empty() && (fault_.to_earth() || !is_inf(result_.Z0))) {
+  const std::vector<std::string>& missing0 = network_.missing0();
+  if (!missing0.empty() && (fault_.to_earth() || !is_inf(result_.Z0))) {
     constexpr std::size_t listed = 6;
-    const auto end = missing0_.begin() + std::min(listed, missing0_.size());
-    const std::string names = texts::join({missing0_.begin(), end}, ", ");
-    warnings_.push_back(texts::format(
+    const auto end = missing0.begin() + std::min(listed, missing0.size());
+    const std::string names = texts::join({missing0.begin(), end}, ", ");
+    network_.warn(texts::format(
         "%d élément(s) série sans données homopolaires (R0, X0) : Z0 = Z1 pris par défaut (%s)",
-        {missing0_.size(), names + (missing0_.size() > listed ? " …" : "")}));
+        {missing0.size(), names + (missing0.size() > listed ? " …" : "")}));
   }
-  if (fault_.to_earth() && is_inf(result_.Z0)) {
-    warnings_.push_back(
+  if (fault_.to_earth() && is_resonant_) {
+    network_.warn(
+        "réseau homopolaire en résonance (bobine de Petersen accordée exactement, sans pertes) : "
+        "courant de défaut à la terre nul");
+  } else if (fault_.to_earth() && is_inf(result_.Z0)) {
+    network_.warn(
         "pas de chemin homopolaire au point de défaut (neutre isolé, ou couplage de transformateur "
         "sans neutre à la terre) : courant de défaut à la terre nul");
   }
@@ -195,8 +208,7 @@ void Calculation::feed_converters() {
   result_.E_eq = result_.E;
   SequenceNetwork::Fed fed;
   if (!feeds_.empty()) {
-    std::vector<std::string> said_before;
-    network_.set_sequence(1, said_before, said_before);
+    network_.set_sequence(1);
     fed = network_.feed(feeds_, result_.island);
   }
   if (!result_.island) {
@@ -204,7 +216,7 @@ void Calculation::feed_converters() {
     result_.E_eq = potential(network_.fault_port(), before_[1]);
     return;
   }
-  warnings_.push_back(
+  network_.warn(
       "réseau alimenté uniquement par des onduleurs : I\"k = somme des courants limités ; défauts "
       "dissymétriques estimés (répartition du défaut triphasé)");
   if (!(std::abs(fed.into_fault) >= no_current)) {
@@ -260,7 +272,7 @@ void Calculation::find_currents() {
   r.phase = reported_phase(r.type) == 0 ? "a" : "b";
 }
 
-// Without a way to earth no current flows there, but the faulted phases take the earth's potential
+// Where no current can flow to earth, the faulted phases take the earth's potential all the same,
 // and their whole part of the network shifts by as much.
 void Calculation::displace_neutral() {
   if (!fault_.to_earth() || !is_inf(result_.Z0)) return;
@@ -305,7 +317,17 @@ ShortCircuitSolution Calculation::superpose() {
 
 }  // namespace
 
-ShortCircuitSolution solve_short_circuit(const Request& request, Network& network,
-                                         std::vector<std::string>& warnings) {
-  return Calculation(request, network, warnings).solve();
+ShortCircuitSolution solve_short_circuit(const Request& request, Network& network) {
+  Calculation calculation(request, network);
+  const auto hand_over_warnings = [&] {
+    for (const std::string& warning : calculation.warnings()) network.warnOnce(warning);
+  };
+  try {
+    ShortCircuitSolution solution = calculation.solve();
+    hand_over_warnings();
+    return solution;
+  } catch (const ShortCircuitError&) {
+    hand_over_warnings();
+    throw;
+  }
 }

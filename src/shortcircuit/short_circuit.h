@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <vector>
 
 #include "circuit/network.h"
@@ -16,7 +15,6 @@ struct ShortCircuitSolution {
 /// Computes the fault that a request asks for, after IEC 60909: an equivalent voltage source at the
 /// fault, symmetrical components, and converters as limited current sources. The request's network
 /// gives its frequency and voltage levels, which follow from that of the fault where it is known,
-/// and stays as it is otherwise. Throws a ShortCircuitError when the fault cannot be computed;
-/// remarks go to the warnings.
-ShortCircuitSolution solve_short_circuit(const Request& request, Network& network,
-                                         std::vector<std::string>& warnings);
+/// and stays as it is otherwise, but for its warnings. Throws a ShortCircuitError when the fault
+/// cannot be computed.
+ShortCircuitSolution solve_short_circuit(const Request& request, Network& network);

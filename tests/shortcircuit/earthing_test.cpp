@@ -70,6 +70,29 @@ TEST(Earthing, PetersenCoilCompensatesAnEarthFault) {
   EXPECT_NEAR(isolated.result.Ik, 1.1 * ic, 1e-2);
 }
 
+// Without losses nothing is left of the current. The coil still carries what the cables do, and the
+// healthy phases rise; a fault apart from it is none of its business.
+TEST(Earthing, ExactlyTunedCoilWithoutLosses) {
+  EarthedBus bus(mode("petersen") + element("earthDetune", "0") + element("earthRp", "0"));
+  Drawing& drawing = bus.drawing;
+  drawing.add("Impedance", element("R_X", "[0.5, 1]") + element("X0", "3"), "A", "B");
+  drawing.add("Impedance", element("R_X", "[0, 1]") + element("zeroSequence", "groundOut"), "B",
+              "C");
+  for (const char* type : {"1ph", "2ph_to_ground", "3ph"}) {
+    ComputedFault fault(drawing, type, drawing.port_on("B"));
+    const auto devices = earthing::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_TRUE(is_inf(fault.result.Z0));
+    EXPECT_EQ(fault.result.IE, 0.0);
+    const double V0 = type == std::string("1ph") ? 1.1 : type == std::string("3ph") ? 0 : 0.55;
+    EXPECT_NEAR(devices[0].In, V0 * ic, 1e-9) << type;
+    EXPECT_NEAR(devices[0].v0, V0 * phase_voltage, 1e-6) << type;
+    EXPECT_EQ(fault.warnings.size(), V0 > 0 ? 1u : 0u);
+  }
+  const ComputedFault apart(drawing, "1ph", drawing.port_on("C"));
+  EXPECT_COMPLEX(apart.result.Z0, Complex(0, 1), 1e-9);
+  EXPECT_COMPLEX(apart.element(2).I[0], 0, 1e-9);
+}
+
 // Cables behind an open switch or a delta winding are no business of a coil.
 TEST(Earthing, CoilIsTunedToItsOwnNetwork) {
   EarthedBus bus(mode("petersen") + element("earthDetune", "0"));

@@ -12,7 +12,7 @@ struct ComputedFault {
     network.Ubase = volts > 0 ? volts / 1000 : 20;
     network.networkNeutralPortId = extractNetworkNeutralPortId(request);
     create_network(network, request);
-    auto solution = solve_short_circuit(request, network, warnings);
+    auto solution = solve_short_circuit(request, network);
     result = std::move(solution.result);
     elements = std::move(solution.elements);
   }
@@ -26,7 +26,7 @@ struct ComputedFault {
 
   Request request;
   Network network;
-  std::vector<std::string> warnings;
+  const std::vector<std::string>& warnings = network.warnings;
   ShortCircuitResult result;
   ElementValues elements;
 };

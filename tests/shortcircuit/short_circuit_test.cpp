@@ -246,6 +246,27 @@ TEST(ShortCircuit, CouplingDoesNotDependOnTheDrawing) {
   }
 }
 
+// Two lines that begin on one busbar and end on two: the one is enough to know their direction.
+TEST(ShortCircuit, OneSharedEndTellsTheDirectionOfCoupledLines) {
+  for (const bool reversed : {false, true}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+    drawing.add("Impedance", line_data + element("lineId", "1") + element("mutual0", "2;0.5;3"),
+                "A", "B");
+    const std::string second = line_data + element("lineId", "2");
+    reversed ? drawing.add("Impedance", second, "C", "A")
+             : drawing.add("Impedance", second, "A", "C");
+    drawing.add("PVbus", element("Xd", "9") + element("X0", "4"), "C", "N");
+    // The ampere that comes from B leaves A through the grid, and I of it through the second line.
+    const Complex Z0(2, 5), Zm(0.5, 3), at_A(0, 1), at_C(0, 4);
+    const Complex I = (at_A + Zm) / (at_A + Z0 + at_C);
+    EXPECT_COMPLEX(ComputedFault(drawing, "1ph", drawing.port_on("B")).result.Z0,
+                   at_A * (1.0 - I) + Z0 - Zm * I, 1e-9)
+        << reversed;
+  }
+}
+
 // Nothing says how two lines share a current when each induces in the other what it does in itself.
 TEST(ShortCircuit, SaysWhenItLeavesOutAnImpossibleCoupling) {
   Drawing drawing;
@@ -293,6 +314,7 @@ TEST(ShortCircuit, ElementsInTheSequences) {
       {"PVbus", corrected + element("cosPhiN", "2"), {0, 2}, {0, 2}, {0, 3}, 1},
       {"PVbus", impedance + element("derType", " SVC "), open, open, open},
       {"PVbus", crowbar, {0, 8}, {0, 8}, open},
+      {"PQbus", crowbar, {0, 8}, {0, 8}, open},
       {"PQbus", impedance, open, open, open},
       {"PQbus", motor, {0, 8}, {0, 8}, open},
       {"PQbus", motor, open, open, open, 0, "min"},
@@ -358,6 +380,72 @@ TEST(ShortCircuit, SourcesBehindAMeterOrAnImpedance) {
       // The generator drives its current alone: nothing is left of the voltage at A.
       const FaultValues& values = fault.element(generator);
       EXPECT_COMPLEX(values.U[0], values.I[0] * Complex(0, 3) + E, 1e-6) << type << reversed;
+    }
+  }
+}
+
+// The phases of a machine meet in its star point: what stands between it and the earth, if anything
+// does, is a matter of the zero sequence alone. Beside a grid of j2 and j1 ohm, a generator of j3
+// and j2 ohm.
+TEST(ShortCircuit, MachinesFeedWhateverStandsAtTheirStarPoint) {
+  struct Part {
+    std::string type, data, from, to;
+  };
+  const std::string open = element("state", "open");
+  const std::string reactor =
+      element("derType", "earthing") + element("earthMode", "reactance") + element("earthX", "4");
+  const struct {
+    std::vector<Part> parts;
+    Complex Z0;  ///< between the star point and the earth, as the zero sequence sees it
+  } cases[] = {{{}, Z_OPEN},
+               {{{"Switch", open, "M", "N"}}, Z_OPEN},
+               {{{"Switch", open, "M", "P"}, {"PQbus", reactor, "P", "N"}}, Z_OPEN},
+               {{{"PQbus", reactor, "M", "P"}, {"Switch", open, "P", "N"}}, Z_OPEN},
+               {{{"PQbus", element("derType", "arrester"), "M", "N"}}, Z_OPEN},
+               {{{"PQbus", reactor, "M", "N"}}, {0, 12}},
+               {{{"PQbus", reactor, "M", "N"}, {"PQbus", reactor, "N", "M"}}, {0, 6}},
+               {{{"PQbus", reactor, "M", "N"}, {"Amperemeter", "", "M", "N"}}, 0}};
+  for (const auto& [parts, Zn] : cases) {
+    for (const bool reversed : {false, true}) {
+      Drawing drawing;
+      drawing.header("grid-voltage", "20000");
+      const auto add = [&](const std::string& data) {
+        reversed ? drawing.add("PVbus", data, "M", "A") : drawing.add("PVbus", data, "A", "M");
+      };
+      drawing.add("SlackBus", element("Xd", "2") + element("X0", "1"), "A", "N");
+      add(element("Xd", "3") + element("X0", "2"));
+      add(element("scModel", "inverter") + element("Isk", "100"));
+      for (const auto& [type, data, from, to] : parts) drawing.add(type, data, from, to);
+      const ComputedFault fault(drawing, "1ph", 1);
+      const Complex beside = is_inf(Zn) ? 0 : 1.0 / (Complex(0, 2) + Zn);
+      EXPECT_COMPLEX(fault.result.Z1, Complex(0, 1.2), 1e-9) << parts.size() << Zn << reversed;
+      EXPECT_COMPLEX(fault.result.Z0, 1.0 / (Complex(0, -1) + beside), 1e-9)
+          << parts.size() << Zn << reversed;
+      EXPECT_EQ(fault.result.converters.size(), 1u) << parts.size() << Zn << reversed;
+    }
+  }
+}
+
+// Generators may share one neutral busbar.
+TEST(ShortCircuit, StarPointsOnACommonBusbar) {
+  for (const char* state : {"open", "closed"}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    const std::string generator = element("Xd", "3") + element("X0", "2");
+    drawing.add("SlackBus", generator, "A", "K");
+    drawing.add("PVbus", generator, "K", "A");
+    drawing.add("Switch", element("state", state), "K", "P");
+    drawing.add("PQbus",
+                element("derType", "earthing") + element("earthR", "5") +
+                    element("earthMode", "resistance"),
+                "P", "N");
+    const ComputedFault fault(drawing, "1ph", 1);
+    EXPECT_COMPLEX(fault.result.Z1, Complex(0, 1.5), 1e-9) << state;
+    if (state == std::string("open")) {
+      EXPECT_TRUE(is_inf(fault.result.Z0));
+      EXPECT_EQ(fault.element(3).I[0], 0.0);
+    } else {
+      EXPECT_COMPLEX(fault.result.Z0, Complex(15, 1), 1e-3);
     }
   }
 }
@@ -466,6 +554,16 @@ TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
   EXPECT_COMPLEX(fault.port(4)[0], 0, 1e-6);
 }
 
+// A load feeds nothing, whatever its name says.
+TEST(ShortCircuit, SaysWhichPlantsAreDrawnAsLoads) {
+  Radial network(element("Xd", "2"));
+  network.drawing.add("PQbus", element("derType", "pv") + element("Pgen", "1"), "B", "N");
+  network.drawing.add("PQbus", element("derType", "wind"), "B", "N");
+  EXPECT_EQ(network.fault("3ph").warnings,
+            std::vector<std::string>{"PQbus4 : dessiné comme PQbus, n'alimente pas le "
+                                     "court-circuit (le dessiner comme PVbus)"});
+}
+
 TEST(ShortCircuit, SaysWhatItCannotReadOfAConverter) {
   Radial network(element("Xd", "2"));
   network.drawing.add("PVbus",
@@ -510,10 +608,9 @@ TEST(ShortCircuit, FaultOnAPointThatTerminalsOnlyList) {
   const std::string joined = "<Id>4</Id><IdConnectedPorts>[4";  // the line's end
   ASSERT_NE(text.find(joined), std::string::npos);
   text.insert(text.find(joined) + joined.size(), ", 99");
-  std::vector<std::string> warnings;
   Network drawn;
   create_network(drawn, Request(text));
-  const auto named = solve_short_circuit(Request(text), drawn, warnings);
+  const auto named = solve_short_circuit(Request(text), drawn);
   EXPECT_COMPLEX(named.result.Z1, Complex(0.6, 3.5), 1e-9);
 }
 
@@ -525,9 +622,8 @@ TEST(ShortCircuit, RefusesWhatItCannotCompute) {
     const Request request(headers + element("fault-port-Id", fault_port) + drawing.text());
     Network network;
     create_network(network, request);
-    std::vector<std::string> warnings;
     try {
-      solve_short_circuit(request, network, warnings);
+      solve_short_circuit(request, network);
     } catch (const ShortCircuitError& error) {
       return error.what();
     }
