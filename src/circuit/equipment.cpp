@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/unknown_word.h"
 #include "circuit/network.h"
 
 namespace equipment {
@@ -62,8 +63,7 @@ void warn_unknown(const Dipole& dipole, std::string_view key, std::string_view w
 void warn_unknown(Network& network, std::string_view what, std::string_view word,
                   const Words& known) {
   if (word.empty() || std::ranges::find(known, word) != known.end()) return;
-  network.warnOnce(texts::format("%s = \"%s\" inconnu (valeurs possibles : %s)",
-                                 {what, word, texts::join({known.begin(), known.end()}, ", ")}));
+  network.warnOnce(unknown_word(what, word, known));
 }
 
 int whole(const Dipole& dipole, std::string_view key, int otherwise) {

@@ -47,8 +47,6 @@ double rating(const Dipole& dipole, const der::InverterControl& control, double 
 
 }  // namespace
 
-const equipment::Words inverter_modes = {"pf", "q", "volt_var", "volt_watt", "vv_vw"};
-
 std::optional<Special> special(const Dipole& dipole) {
   if (dipole.kind() != Kind::PQbus) return std::nullopt;
   const std::string word = equipment::word(dipole, "derType");
@@ -69,8 +67,8 @@ der::DER der_of(const Dipole& dipole, double highest) {
                                         .absorb = strict::truth(dipole, "pfAbsorb", true),
                                         .q_kvar = kilo * dipole.Qgen,
                                         .priority = equipment::text(dipole, "priority", "P")};
-  equipment::warn_unknown(dipole, "derControl", control.mode, inverter_modes);
-  equipment::warn_unknown(dipole, "priority", control.priority, {"P", "Q"});
+  equipment::warn_unknown(dipole, "derControl", control.mode, der::inverter_modes);
+  equipment::warn_unknown(dipole, "priority", control.priority, der::inverter_priorities);
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
   return {.s_kva = rating(dipole, control, highest_kw),
           .p_kw = kilo * dipole.Pgen,

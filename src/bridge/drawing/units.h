@@ -6,9 +6,6 @@
 #include "der/dispatch/dispatch.h"
 #include "der/feeder/feeder.h"
 
-/// How an inverter may choose its power (`der::InverterControl`).
-extern const equipment::Words inverter_modes;
-
 /// A load bus that stands for equipment of its own.
 enum class Special { ev, capbank };
 

@@ -4,8 +4,9 @@
 
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "bridge/studies/feeder_studies.h"
+#include "circuit/equipment.h"
+#include "der/feeder/inverter.h"
 #include "request/answer_format.h"
 
 using answer_format::append_line;
@@ -26,7 +27,7 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
   const DrawnFeeder drawn = to_feeder(topology);
   const int node = chosen_node(topology, request);
   const std::string mode = strict::text(request, "hc-control", "pf");
-  equipment::warn_unknown(network, "hc-control", mode, inverter_modes);
+  equipment::warn_unknown(network, "hc-control", mode, der::inverter_modes);
   const der::loadflow3ph::HostingOptions options = {
       .v_max = strict::number(request, "hc-vmax", 1.05),
       .loading_max = strict::number(request, "hc-loading-max", 100),

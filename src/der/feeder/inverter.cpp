@@ -15,6 +15,9 @@ double remainder(double s, double used) { return std::sqrt(std::max(s * s - used
 
 }  // namespace
 
+const std::vector<std::string_view> inverter_modes = {"pf", "q", "volt_var", "volt_watt", "vv_vw"};
+const std::vector<std::string_view> inverter_priorities = {"P", "Q"};
+
 double interp_curve(double v, const Curve& curve) {
   if (curve.empty()) throw value_error("courbe de réglage sans point");
   if (v <= curve.front().v) return curve.front().value;

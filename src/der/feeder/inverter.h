@@ -1,8 +1,14 @@
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "der/feeder/feeder.h"
 
 namespace der {
+
+/// The words that `InverterControl::mode` and `priority` know.
+extern const std::vector<std::string_view> inverter_modes, inverter_priorities;
 
 /// The curve's value at a voltage: straight between its points, constant beyond its ends. Throws a
 /// ValueError for a curve without points.

@@ -63,11 +63,21 @@ void require_lengths(const Feeder& feeder, const Series& load_profile,
   }
 }
 
+void require_recordable(const Feeder& feeder, double steps) {
+  // As text in an answer each takes several times its own memory.
+  constexpr double most_values = 2e7;
+  const double network = 8;  // series
+  const double units = 3 * static_cast<double>(feeder.ders.size());
+  if ((network + units + static_cast<double>(feeder.buses.size())) * steps <= most_values) return;
+  throw value_error("trop de valeurs à enregistrer : réduire le nombre de pas");
+}
+
 }  // namespace
 
 TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
                        const SeriesOptions& options) {
   require_lengths(feeder, load_profile, options);
+  require_recordable(feeder, static_cast<double>(load_profile.size()));
   TimeSeries series;
   series.units.resize(feeder.ders.size());
   if (load_profile.empty()) return series;

@@ -40,7 +40,8 @@ struct TimeSeries {
 };
 
 /// One load flow for each value of the load profile, which multiplies the loads. Throws a
-/// LoadFlowError for a step that does not converge.
+/// LoadFlowError for a step that does not converge, and a ValueError for more values than a study
+/// may record.
 TimeSeries time_series(const Feeder& feeder, const Series& load_profile,
                        const SeriesOptions& options = {});
 

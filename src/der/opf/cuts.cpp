@@ -10,10 +10,9 @@ namespace der::opf {
 
 Cuts::Cuts(const Programme& programme) : square_(programme.square) {
   for (std::size_t k = 0; k < programme.branches.size(); ++k) {
-    const double ohm = programme.branches[k].charged_ohm();
-    if (ohm == 0) continue;
+    if (programme.branches[k].charged_ohm() == 0) continue;
     for (int step = 0; step < programme.steps.count; ++step) {
-      currents_.push_back({programme.P[k][step], programme.Q[k][step], programme.L[k][step], ohm});
+      currents_.push_back({programme.P[k][step], programme.Q[k][step], programme.L[k][step]});
     }
   }
   const auto add_ratings = [&](const auto& units) {
@@ -34,7 +33,7 @@ void Cuts::add_found(milp::Model& model) const {
 void Cuts::add_tangents(const Series& x) {
   constexpr double precision = 5e-3;
   constexpr double unlimited = 1e20;  // to the solver, which would leave the tangent out
-  for (const auto& [P, Q, L, ohm] : currents_) {
+  for (const auto& [P, Q, L] : currents_) {
     const double least = std::norm(Complex(x[P], x[Q])) / square_;
     if (least - x[L] <= std::max(least_square, precision * least)) continue;
     if (least >= unlimited) throw value_error("opf : puissance infinie");
@@ -63,14 +62,6 @@ bool Cuts::add_broken(milp::Model& model, const Series& x) {
     model.add_row(found_[k].entries, found_[k].least, INF);
   }
   return found_.size() > before;
-}
-
-bool Cuts::are_exceeded(const Series& x) const {
-  constexpr double smallest_loss = 1e-5;  // MW
-  return std::ranges::any_of(currents_, [&](const Current& current) {
-    const double parabola = std::norm(Complex(x[current.P], x[current.Q])) / square_;
-    return x[current.L] * current.ohm > smallest_loss && x[current.L] > 1.2 * parabola;
-  });
 }
 
 }  // namespace der::opf

@@ -26,15 +26,10 @@ class Cuts {
   /// Adds those that the solution breaks. False when there are none.
   bool add_broken(milp::Model& model, const Series& x);
 
-  /// Whether a squared current stands well above its parabola: the schedule burns energy in a line
-  /// because that pays.
-  bool are_exceeded(const Series& x) const;
-
  private:
   /// A branch at a step.
   struct Current {
     int P, Q, L;  // columns
-    double ohm;
   };
   /// An inverter at a step.
   struct Rating {

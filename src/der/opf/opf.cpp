@@ -145,6 +145,7 @@ OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   const Programme programme(problem);
   opf::Schedule schedule = opf::find_schedule(programme, options);
   opf::cancel_opposite(programme, schedule.solution.x);
+  opf::keep_to_ratings(programme, schedule.solution.x);
   OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
   result.remarks = remarks_on(programme, schedule, options.tol_loss);
   read_network(programme, schedule, result);

@@ -1,5 +1,7 @@
 #include "der/opf/reactive_power.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace der::opf {
@@ -43,12 +45,30 @@ void cancel_opposite(const Suppliers& suppliers, std::size_t step, Series& x) {
   }
 }
 
+void keep_to_rating(const UnitColumns& unit, const Indices& source, Series& x) {
+  for (std::size_t step = 0; step < unit.q.size(); ++step) {
+    const double p = x[unit.p[step]];
+    const double most = std::sqrt(std::max(0.0, unit.s * unit.s - p * p));
+    double& q = x[unit.q[step]];
+    const double left = std::clamp(q, -most, most);
+    x[source[step]] += q - left;
+    q = left;
+  }
+}
+
 }  // namespace
 
 void cancel_opposite(const Programme& programme, Series& x) {
   for (const Suppliers& suppliers : suppliers_of(programme)) {
     for (int step = 0; step < programme.steps.count; ++step) cancel_opposite(suppliers, step, x);
   }
+}
+
+void keep_to_ratings(const Programme& programme, Series& x) {
+  for (const UnitColumns& unit : programme.renewables) {
+    keep_to_rating(unit, programme.q_source, x);
+  }
+  for (const UnitColumns& unit : programme.storages) keep_to_rating(unit, programme.q_source, x);
 }
 
 }  // namespace der::opf

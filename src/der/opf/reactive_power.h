@@ -9,4 +9,8 @@ namespace der::opf {
 /// changes neither flows nor voltages.
 void cancel_opposite(const Programme& programme, Series& x);
 
+/// What is found when time runs out may ask more of an inverter than its rating allows. Cuts its
+/// reactive power to what the rating leaves beside the active power; the source supplies the rest.
+void keep_to_ratings(const Programme& programme, Series& x);
+
 }  // namespace der::opf

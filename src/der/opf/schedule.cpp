@@ -20,11 +20,37 @@ using milp::Solution;
 double highest(const Series& values) { return *std::max_element(values.begin(), values.end()); }
 double lowest(const Series& values) { return *std::min_element(values.begin(), values.end()); }
 
+/// A line at a step.
+struct Place {
+  std::size_t branch;
+  int step;
+};
+
+/// Where a schedule burns energy in the lines because that pays: the squared current stands well
+/// above what the powers make of it.
+std::vector<Place> burning(const Programme& programme, const Series& x) {
+  constexpr double smallest_loss = 1e-5;  // MW
+  std::vector<Place> places;
+  for (std::size_t k = 0; k < programme.branches.size(); ++k) {
+    const double ohm = programme.branches[k].charged_ohm();
+    if (ohm == 0) continue;
+    for (int step = 0; step < programme.steps.count; ++step) {
+      const double current = x[programme.L[k][step]];
+      const Complex power(x[programme.P[k][step]], x[programme.Q[k][step]]);
+      const bool is_exceeded = current > 1.2 * std::norm(power) / programme.square;
+      if (is_exceeded && current * ohm > smallest_loss) places.push_back({k, step});
+    }
+  }
+  return places;
+}
+
 /// What losses are charged besides the energy that they take, so that no schedule burns energy in
-/// the lines where that pays.
+/// the lines where that pays. They are charged more where one does, and nowhere else: all other
+/// units would be cut for losses that cost them less than they earn.
 class LossCharges {
  public:
-  explicit LossCharges(const Programme& programme) : programme_(programme) {
+  explicit LossCharges(const Programme& programme)
+      : programme_(programme), factors_(programme.branches.size(), Series(programme.steps.count)) {
     const OPFProblem& problem = programme.problem;
     double curtailing = programme.surplus_charge;
     for (const OPFRenewable& source : problem.renewables) {
@@ -40,28 +66,32 @@ class LossCharges {
     for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
       const Branch& branch = programme_.branches[k];
       const double ohm = branch.charged_ohm();
-      double charge = least_ * ohm;
-      if (ohm > 0) {
-        // What a squared current saves elsewhere where it lowers a voltage that is too high.
-        const double saved = highest_ * (branch.r * branch.r + branch.x * branch.x) / (2 * ohm);
-        charge = std::max(charge, factor_ * saved);
+      if (ohm == 0) continue;
+      // What a squared current saves elsewhere where it lowers a voltage that is too high.
+      const double saved = highest_ * (branch.r * branch.r + branch.x * branch.x) / (2 * ohm);
+      Series charges = programme_.currents(v[branch.i]);
+      for (std::size_t step = 0; step < charges.size(); ++step) {
+        charges[step] *=
+            std::max(least_ * ohm, factors_[k][step] * saved) * programme_.steps.per_mw();
       }
-      model.add_cost(programme_.L[k],
-                     scaled(programme_.currents(v[branch.i]), charge * programme_.steps.per_mw()));
+      model.add_cost(programme_.L[k], charges);
     }
   }
 
-  /// False when they are as high as makes sense.
-  bool raise() {
-    factor_ = factor_ == 0 ? 1 : 100 * factor_;
-    return factor_ <= 100;
+  /// False when one of them is as high as makes sense.
+  bool raise(const std::vector<Place>& places) {
+    return std::ranges::all_of(places, [&](const Place& place) {
+      double& factor = factors_[place.branch][place.step];
+      factor = factor == 0 ? 1 : 100 * factor;
+      return factor <= 100;
+    });
   }
 
  private:
   const Programme& programme_;
   double least_;    // F/kWh
   double highest_;  // F/kWh
-  double factor_ = 0;
+  std::vector<Series> factors_;
 };
 
 // Relative, but for what rounding makes of it.
@@ -205,8 +235,8 @@ Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
       break;
     }
     basis = found->solution.basis;
-    if (cuts.are_exceeded(found->solution.x)) {
-      if (charges.raise()) continue;
+    if (const auto places = burning(programme, found->solution.x); !places.empty()) {
+      if (charges.raise(places)) continue;
       if (best) break;
       throw excess(programme, found->solution);
     }

@@ -40,7 +40,7 @@ UnitColumns add_unit(Model& model, const Steps& steps, const OPFRenewable& sourc
   for (double& available : limit) {
     available = available < 0 ? 0 : available / 1000;  // measured at night
     model.constant += cost * available;
-    if (!source.reactive) available = std::min(available, s);
+    available = std::min(available, s);
   }
   UnitColumns unit;
   unit.p = model.var("p_" + name, steps.count, {.ub = limit, .cost = -cost});
@@ -94,7 +94,7 @@ StorageColumns add_unit(Model& model, const Steps& steps, const OPFStorage& batt
                        {.lb = std::min(battery.soc_min, battery.soc0) * e,
                         .ub = std::max(battery.soc_max, battery.soc0) * e});
   unit.q = model.var("q_" + name, steps.count, {.lb = -s, .ub = s});
-  unit.p = model.var("pnet_" + name, steps.count, {.lb = -p, .ub = p});
+  unit.p = model.var("pnet_" + name, steps.count, {.lb = -std::min(p, s), .ub = std::min(p, s)});
 
   model.add({{unit.pc}, {unit.z, -p}}, {.hi = 0.0});
   model.add({{unit.pd}, {unit.z, p}}, {.hi = p});

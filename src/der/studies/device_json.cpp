@@ -50,7 +50,8 @@ const Field<BatteryData> battery_fields[] = {
 template <class Inverter>
 void read_battery(const Entry& entry, Inverter& inverter) {
   BatteryData data;
-  fields::read_exactly(fields::object_of(entry), battery_fields, "batterie", data, &entry);
+  fields::read_exactly(fields::object_of(entry), battery_fields, entry.path(), data, &entry);
+  fields::require_band(data, entry.path());
   inverter.battery = Battery(data);
 }
 
@@ -215,7 +216,7 @@ template <auto& table, class Device>
 std::string add(const json::Object& description, const std::string& kind, const Entry& entry,
                 rms::Devices& devices) {
   Device device{.name = kind};
-  fields::read_exactly(description, table, kind, device, &entry);
+  fields::read_exactly(description, table, entry.path(), device, &entry);
   devices.add(device);
   return device.name;
 }

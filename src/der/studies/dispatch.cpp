@@ -9,6 +9,8 @@ namespace der::studies {
 namespace {
 
 using namespace der::dispatch;
+using fields::chooser;
+using fields::each;
 using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
@@ -89,10 +91,17 @@ void read_grid(const Entry& entry, DispatchProblem& problem) {
                        &entry);
 }
 
+void add_storage(const Entry& entry, DispatchProblem& problem) {
+  Storage& storage = problem.storages.emplace_back();
+  fields::read_exactly(fields::object_of(entry), storage_fields, entry.path(), storage, &entry);
+  fields::require_band(storage, entry.path());
+}
+
 const Field<DispatchProblem> problem_fields[] = {
+    {"study", chooser},
     {"demand", read_demand, required},
     {"gensets", records<&DispatchProblem::gensets, genset_fields>},
-    {"storages", records<&DispatchProblem::storages, storage_fields>},
+    {"storages", each<add_storage>},
     {"renewables", records<&DispatchProblem::renewables, renewable_fields>},
     {"grid", read_grid},
     {"dt_h", to<&DispatchProblem::dt_h>},
@@ -105,9 +114,11 @@ const Field<DispatchProblem> problem_fields[] = {
 
 json::Object dispatch(const json::Object& document) {
   DispatchProblem problem;
-  fields::read_fields(document, problem_fields, problem);
+  fields::Remarks remarks;
+  fields::read_fields(document, problem_fields, problem, nullptr, &remarks);
   const DispatchResult result = solve_dispatch(problem);
   json::Object entries;
+  add_remark(entries, remarks.text());
   add_remark(entries, milp::remark_on(result.status));
   entries["cost"] = to_json(result.cost);
   entries["breakdown"] = to_json(result.breakdown);

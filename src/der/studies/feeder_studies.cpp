@@ -1,6 +1,8 @@
 #include "der/studies/feeder_studies.h"
 
 #include <numbers>
+#include <string_view>
+#include <unordered_set>
 
 #include "base/series.h"
 #include "base/texts.h"
@@ -13,6 +15,7 @@
 namespace der::studies {
 namespace {
 
+using fields::chooser;
 using fields::Field;
 using fields::required;
 using fields::to;
@@ -36,11 +39,13 @@ struct HostingStudy {
 };
 
 const Field<LoadFlowStudy> load_flow_fields[] = {
+    {"study", chooser},
     {"feeder", to<&LoadFlowStudy::feeder>, required},
     {"load_scale", to<&LoadFlowStudy::load_scale>},
 };
 
 const Field<SeriesStudy> series_fields[] = {
+    {"study", chooser},
     {"feeder", to<&SeriesStudy::feeder>, required},
     {"load_profile", to<&SeriesStudy::load_profile>, required},
     {"der_profiles", to<&SeriesStudy::der_profiles>},
@@ -48,6 +53,7 @@ const Field<SeriesStudy> series_fields[] = {
 };
 
 const Field<HostingStudy> hosting_fields[] = {
+    {"study", chooser},
     {"feeder", to<&HostingStudy::feeder>, required},
     {"bus", to<&HostingStudy::bus>, required},
     {"v_max", to<&HostingStudy::options, &loadflow3ph::HostingOptions::v_max>},
@@ -55,10 +61,14 @@ const Field<HostingStudy> hosting_fields[] = {
     {"load_scale", to<&HostingStudy::options, &loadflow3ph::HostingOptions::load_scale>},
 };
 
+/// Reads a document. The result begins with what the user should know of it.
 template <class Study, std::size_t size>
-Study read_study(const json::Object& document, const Field<Study> (&table)[size]) {
+Study read_study(const json::Object& document, const Field<Study> (&table)[size],
+                 json::Object& result) {
   Study study;
-  fields::read_fields(document, table, study);
+  fields::Remarks remarks;
+  fields::read_fields(document, table, study, nullptr, &remarks);
+  add_remark(result, remarks.text());
   return study;
 }
 
@@ -93,7 +103,7 @@ json::Object branch_entry(const LoadFlowResult& result, std::size_t branch) {
   return entry;
 }
 
-json::Object result_entries(const LoadFlowResult& result) {
+void add_entries(const LoadFlowResult& result, json::Object& entries) {
   json::Object buses;
   for (std::size_t bus = 0; bus < result.V.size(); ++bus) {
     buses[result.names->buses[bus]] = bus_entry(result, bus);
@@ -108,7 +118,6 @@ json::Object result_entries(const LoadFlowResult& result) {
   for (std::size_t unit = 0; unit < unit_names.size(); ++unit) {
     units[unit_names[unit]] = to_json(result.S_der[unit]);
   }
-  json::Object entries;
   entries["converged"] = result.converged;
   entries["iterations"] = result.iterations;
   entries["buses"] = std::move(buses);
@@ -119,18 +128,33 @@ json::Object result_entries(const LoadFlowResult& result) {
   entries["S_der_kva"] = std::move(units);
   entries["v_min"] = extreme_entry(result, result.v_min());
   entries["v_max"] = extreme_entry(result, result.v_max());
-  return entries;
+}
+
+// Profiles that no unit follows.
+std::string unknown_units(const SeriesStudy& study) {
+  std::unordered_set<std::string_view> units;
+  for (const DER& unit : study.feeder.ders) units.insert(unit.name);
+  std::vector<std::string> unknown;
+  for (const auto& [name, profile] : study.der_profiles) {
+    if (!units.contains(name)) unknown.push_back(name);
+  }
+  if (unknown.empty()) return "";
+  return "der_profiles : unités inconnues, sans effet : " + texts::join(unknown, ", ");
 }
 
 }  // namespace
 
 json::Object loadflow3ph(const json::Object& document) {
-  const LoadFlowStudy study = read_study(document, load_flow_fields);
-  return result_entries(loadflow3ph::solve(study.feeder, {.load_scale = study.load_scale}));
+  json::Object result;
+  const LoadFlowStudy study = read_study(document, load_flow_fields, result);
+  add_entries(loadflow3ph::solve(study.feeder, {.load_scale = study.load_scale}), result);
+  return result;
 }
 
 json::Object qsts(const json::Object& document) {
-  SeriesStudy study = read_study(document, series_fields);
+  json::Object result;
+  SeriesStudy study = read_study(document, series_fields, result);
+  add_remark(result, unknown_units(study));
   std::vector<std::string> names;
   for (const DER& unit : study.feeder.ders) {
     names.push_back(unit.name);
@@ -143,7 +167,6 @@ json::Object qsts(const json::Object& document) {
   names = texts::distinct(std::move(names));
   const loadflow3ph::TimeSeries series =
       loadflow3ph::time_series(study.feeder, study.load_profile, study.options);
-  json::Object result;
   result["v_min"] = to_json(series.v_min);
   result["v_max"] = to_json(series.v_max);
   result["p_loss"] = to_json(series.p_loss);
@@ -177,9 +200,11 @@ json::Object qsts(const json::Object& document) {
 }
 
 json::Object hosting_capacity(const json::Object& document) {
-  const HostingStudy study = read_study(document, hosting_fields);
-  const double p_max_kw = loadflow3ph::hosting_capacity(study.feeder, study.bus, study.options);
-  return {{"p_max_kw", to_json(p_max_kw)}};
+  json::Object result;
+  const HostingStudy study = read_study(document, hosting_fields, result);
+  result["p_max_kw"] =
+      to_json(loadflow3ph::hosting_capacity(study.feeder, study.bus, study.options));
+  return result;
 }
 
 }  // namespace der::studies

@@ -1,5 +1,6 @@
 #include "der/studies/json_fields.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -36,6 +37,24 @@ std::optional<Complex> parse_complex(std::string_view text) {
 }
 
 }  // namespace
+
+void Remarks::add(const std::string& remark, std::string path) {
+  paths_[remark].push_back(std::move(path));
+}
+
+std::string Remarks::text() const {
+  constexpr std::size_t shown = 10;
+  std::vector<std::string> lines;
+  for (auto [remark, paths] : paths_) {
+    if (paths.size() > shown) {
+      paths.resize(shown);
+      paths.emplace_back("…");
+    }
+    const std::string where = texts::join(paths, ", ");
+    lines.push_back((where.empty() ? "" : where + " : ") + remark);
+  }
+  return texts::join(lines, " ; ");
+}
 
 std::string Entry::path() const {
   if (place) return holder->path() + "[" + std::to_string(*place) + "]";
@@ -137,6 +156,7 @@ void read(const Entry& entry, Curve& member) {
     read(item(point, 0), last.v);
     read(item(point, 1), last.value);
   }
+  std::ranges::stable_sort(member, {}, &CurvePoint::v);
 }
 
 void read(const Entry& entry, Zip& member) {

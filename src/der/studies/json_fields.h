@@ -23,15 +23,31 @@
 ///     const Motor motor = record_of(entry, motor_fields);  // of {"bus": 3}
 namespace der::fields {
 
+/// What the user should know of a document that is read all the same, and where that stands.
+class Remarks {
+ public:
+  void add(const std::string& remark, std::string path);
+
+  /// All in one line, each with the first places that it holds for. Empty without any.
+  std::string text() const;
+
+ private:
+  OrderedMap<std::string, std::vector<std::string>> paths_;  // by remark
+};
+
 /// A value and where it stands, which messages tell.
 struct Entry {
   std::string_view name;  ///< in its object; an item of a list has none
   const json::Value& value;
   const Entry* holder = nullptr;          ///< its object or list; null in the outermost object
   std::optional<std::size_t> place = {};  ///< in its list
+  Remarks* remarks = nullptr;             ///< given to entries of the outermost object
 
   /// Such as lines[37].x
   std::string path() const;
+
+  /// Those of the document; null where nobody asks for them.
+  Remarks* remarks_on_document() const { return holder ? holder->remarks_on_document() : remarks; }
 };
 
 Error wrong_type(const Entry& entry, const std::string& expected);
@@ -58,6 +74,7 @@ void read(const Entry& entry, std::string& member);
 void read(const Entry& entry, Complex& member);
 /// Three rows of three complex values.
 void read(const Entry& entry, PhaseMatrix& member);
+/// Points of a voltage and a value, in any order.
 void read(const Entry& entry, Curve& member);
 void read(const Entry& entry, Zip& member);
 /// Numbers, or texts that hold one.
@@ -136,20 +153,32 @@ const Field<Record>* field_named(std::string_view name, const Field<Record> (&ta
 }
 
 /// Reads the entries in the order of the table, which decides the missing one that is named by a
-/// KeyError. Entries that the table does not name are ignored. `holder` is the entry whose value
-/// the object is.
+/// KeyError. Entries that the table does not name have no effect but a remark. `holder` is the
+/// entry whose value the object is; the outermost object has the remarks instead.
 template <class Record, std::size_t size>
 void read_fields(const json::Object& object, const Field<Record> (&table)[size], Record& record,
-                 const Entry* holder = nullptr) {
+                 const Entry* holder = nullptr, Remarks* remarks = nullptr) {
+  std::size_t found = 0;
   for (const Field<Record>& field : table) {
     const std::string name(field.name);
     if (const json::Value* value = object.find(name)) {
-      field.read({field.name, *value, holder}, record);
+      field.read({field.name, *value, holder, {}, remarks}, record);
+      ++found;
     } else if (field.need == Need::required) {
       throw key_error(name);
     }
   }
+  if (holder) remarks = holder->remarks_on_document();
+  if (!remarks || found == object.size()) return;
+  for (const auto& [name, value] : object) {
+    if (field_named(name, table)) continue;
+    remarks->add("entrée '" + name + "' sans effet", holder ? holder->path() : "");
+  }
 }
+
+/// For an entry that tells which table to read the others by.
+template <class Record>
+void chooser(const Entry&, Record&) {}
 
 /// Refuses a record with an entry that the table does not name: it may be a misspelt one, which
 /// must not pass for a default.
@@ -198,6 +227,13 @@ Record record_of(const Entry& entry, const Field<Record> (&table)[size]) {
 template <auto add, class Record>
 void each(const Entry& entry, Record& record) {
   for (const Entry& one : items(entry)) add(one, record);
+}
+
+/// Refuses a battery that could never be charged as it has to be.
+template <class Battery>
+void require_band(const Battery& battery, const std::string& path) {
+  if (battery.soc_min <= battery.soc_max) return;
+  throw value_error((path.empty() ? "" : path + " : ") + "soc_min au-dessus de soc_max");
 }
 
 /// Takes a list of objects into a member that holds records of one kind.

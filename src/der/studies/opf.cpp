@@ -8,6 +8,9 @@
 namespace der::studies {
 namespace {
 
+using fields::chooser;
+using fields::each;
+using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
 using fields::records;
@@ -50,7 +53,14 @@ const Field<OPFRenewable> renewable_fields[] = {
     {"name", unless_null<&OPFRenewable::name>},
 };
 
+void add_storage(const Entry& entry, OPFProblem& problem) {
+  OPFStorage& storage = problem.storages.emplace_back();
+  fields::read_exactly(fields::object_of(entry), storage_fields, entry.path(), storage, &entry);
+  fields::require_band(storage, entry.path());
+}
+
 const Field<OPFProblem> problem_fields[] = {
+    {"study", chooser},
     {"feeder", to<&OPFProblem::feeder>, required},
     {"load_profile", to<&OPFProblem::load_profile>, required},
     {"price_import", one_or_more<&OPFProblem::price_import>, required},
@@ -61,7 +71,7 @@ const Field<OPFProblem> problem_fields[] = {
     {"v_source", to<&OPFProblem::v_source>},
     {"dt_h", to<&OPFProblem::dt_h>},
     {"gensets", records<&OPFProblem::gensets, genset_fields>},
-    {"storages", records<&OPFProblem::storages, storage_fields>},
+    {"storages", each<add_storage>},
     {"renewables", records<&OPFProblem::renewables, renewable_fields>},
     {"s_line_max", unless_null<&OPFProblem::s_line_max>},
 };
@@ -70,9 +80,11 @@ const Field<OPFProblem> problem_fields[] = {
 
 json::Object opf(const json::Object& document) {
   OPFProblem problem;
-  fields::read_fields(document, problem_fields, problem);
+  fields::Remarks remarks;
+  fields::read_fields(document, problem_fields, problem, nullptr, &remarks);
   const OPFResult result = solve_opf(problem);
   json::Object entries;
+  add_remark(entries, remarks.text());
   add_remark(entries, milp::remark_on(result.status));
   for (const std::string& remark : result.remarks) add_remark(entries, remark);
   entries["cost"] = to_json(result.cost);

@@ -59,7 +59,7 @@ void days(const Entry& entry, SizingProblem& problem) {
 }
 
 const Field<SizingProblem> problem_fields[] = {
-    {"study", [](const Entry&, SizingProblem&) {}},
+    {"study", fields::chooser},
     {"costs", read_costs},
     {"load", days<&SizingProblem::load>, required},
     {"weights", one_or_more<&SizingProblem::weights>, required},
@@ -113,6 +113,7 @@ json::Object sizing(const json::Object& document) {
   SizingProblem problem;
   fields::read_fields(document, problem_fields, problem);
   fields::refuse_unknown(document, problem_fields, "sizing");
+  fields::require_band(problem, "");
   const SizingResult result = solve_sizing(problem);
   json::Object entries;
   add_remark(entries, milp::remark_on(result.status));

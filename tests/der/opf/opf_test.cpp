@@ -9,6 +9,7 @@
 #include "base/deadline.h"
 #include "base/error.h"
 #include "der/opf/branches.h"
+#include "der/opf/reactive_power.h"
 #include "der/opf/replay.h"
 
 namespace {
@@ -213,6 +214,35 @@ TEST(OptimalPowerFlow, BurnsNoEnergyInTheLines) {
   }
 }
 
+// A line that shares nothing with another but the source, or an hour with another, earns what it
+// does by itself. Of the first farm's power a part would be burnt in its lines if that paid.
+TEST(OptimalPowerFlow, ChargesLossesOnlyWhereEnergyWouldBeBurnt) {
+  const OPFRenewable burning{.bus = "B", .p_avail = {3000, 600}, .s_kva = 3150};
+  const OPFRenewable sound{.bus = "C", .p_avail = {3000, 6000}, .s_kva = 6300};
+  const auto earned = [&](std::vector<OPFRenewable> farms, int first, int steps) {
+    OPFProblem problem{.price_import = {250},
+                       .price_export = {50},
+                       .p_export_max = 1e5,
+                       .v_source = 1.03,
+                       .renewables = std::move(farms)};
+    problem.load_profile.assign(steps, 1);
+    for (OPFRenewable& farm : problem.renewables) {
+      farm.p_avail = {farm.p_avail.begin() + first, farm.p_avail.begin() + first + steps};
+    }
+    Feeder& feeder = problem.feeder;
+    feeder.source = "S";
+    for (const char* bus : {"S", "A", "B", "C"}) feeder.add_bus(bus, 20);
+    feeder.add_line(Line::balanced({.frm = "S", .to = "A", .r = 12, .x = 7.4}));
+    feeder.add_line(Line::balanced({.frm = "A", .to = "B", .r = 0.667, .x = 8}));
+    feeder.add_line(Line::balanced({.frm = "S", .to = "C", .r = 4.48, .x = 7}));
+    return -solve_opf(problem).cost;
+  };
+  double alone = 0;
+  for (const int hour : {0, 1}) alone += earned({burning}, hour, 1) + earned({sound}, hour, 1);
+  EXPECT_GT(alone, 400'000);
+  EXPECT_NEAR(earned({burning, sound}, 0, 2), alone, 1e-3 * alone);
+}
+
 TEST(OptimalPowerFlow, SunAsMeasured) {
   OPFProblem problem = two_lines(1e-4, 1e-4);
   problem.load_profile = {1, 1};
@@ -366,6 +396,25 @@ TEST(OptimalPowerFlow, AnswersInTime) {
   EXPECT_NE(result.status, "Optimal");
   EXPECT_GE(*result.kpi.at("itérations").number(), 2);
   EXPECT_LT(result.cost, 300 * 900 * 24 * 0.6);  // all from the grid
+}
+
+// Of 100 kVA, 80 kW leave 60 kvar.
+TEST(OptimalPowerFlow, UnfinishedPlanKeepsToTheRatings) {
+  OPFProblem problem = two_lines();
+  problem.renewables = {{.bus = "C", .p_avail = {80}, .s_kva = 100}};
+  problem.storages = {{.bus = "B", .e_kwh = 100, .p_max = 80, .s_kva = 100}};
+  const opf::Programme programme(problem);
+  Series x(programme.model.columns());
+  const auto& sun = programme.renewables[0];
+  const auto& battery = programme.storages[0];
+  x[sun.p[0]] = 0.08;
+  x[sun.q[0]] = 0.1;
+  x[battery.p[0]] = -0.08;
+  x[battery.q[0]] = -0.07;
+  opf::keep_to_ratings(programme, x);
+  EXPECT_NEAR(x[sun.q[0]], 0.06, 1e-12);
+  EXPECT_NEAR(x[battery.q[0]], -0.06, 1e-12);
+  EXPECT_NEAR(x[programme.q_source[0]], 0.03, 1e-12);
 }
 
 TEST(OptimalPowerFlow, ReplaysEachStepForItself) {

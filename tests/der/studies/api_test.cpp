@@ -11,7 +11,7 @@ using json::Object;
 
 // A one-phase branch, a transformer, both kinds of loads and two units.
 const char* const feeder = R"({
-  "source": "S", "v_source_pu": 1.01, "f": 60, "note": {"read": "by nobody"},
+  "source": "S", "v_source_pu": 1.01, "f": 60,
   "buses": [{"name": "S", "kv": 20}, {"name": "LV", "kv": 0.4}, {"name": "x", "kv": 0.4},
             {"name": "end", "kv": 0.4, "phases": "b"}, {"name": "x", "kv": 0.4}],
   "lines": [{"from": "LV", "to": "end", "length_km": 0.1, "r1": 0.3, "x1": 0.1, "r0": null},
@@ -117,6 +117,28 @@ TEST(Studies, HostingDocument) {
   EXPECT_GT(*result.at("p_max_kw").number(), 10);
 }
 
+// What has no effect is told, where it stands too.
+TEST(Studies, NameTheWordsThatNobodyKnows) {
+  const std::string network = R"({"source": "S", "sources": 1, "buses": [{"name": "S", "kv": 0.4},
+      {"name": "B", "kv": 0.4}], "lines": [{"from": "S", "to": "B", "r": 1, "x": 1, "Imax": 9}],
+      "ders": [{"bus": "S", "s_kva": 9, "p_kw": 5, "name": "roof"},
+               {"bus": "S", "s_kva": 9, "p_kw": 5, "control": {"mode": "voltvar"}},
+               {"bus": "B", "s_kva": 9, "p_kw": 5, "control": {"mode": "voltvar", "priority": "p"}},
+               {"bus": "B", "s_kva": 9, "p_kw": 5, "control": {"mode": "volt_var"}}]})";
+  const Object result = der::api::run(
+      run("qsts", R"("load_profile": [1], "der_profiles": {"Roof": [0], "roof": [1]}, "dt": 2)",
+          network));
+  EXPECT_EQ(result.at("status"), "ok");
+  EXPECT_EQ(
+      result.at("message"),
+      "lines[0] : entrée 'Imax' sans effet ; "
+      "ders[1].control, ders[2].control : mode = \"voltvar\" inconnu (valeurs possibles : pf, "
+      "q, volt_var, volt_watt, vv_vw) ; "
+      "ders[2].control : priority = \"p\" inconnu (valeurs possibles : P, Q) ; "
+      "entrée 'sources' sans effet ; entrée 'dt' sans effet ; "
+      "der_profiles : unités inconnues, sans effet : Roof");
+}
+
 // The first unit has no name and must not take that of the second, nor its profile. Its rating is
 // also its highest active power, of which 60 % are left at 1.08 pu.
 TEST(Studies, UnitsHaveTheirOwnNamesAndRatings) {
@@ -175,7 +197,9 @@ TEST(Studies, EveryFailureIsAResult) {
        "ValueError: loads[0].s.a : nombre illisible '8+3i'"},
       {"loadflow3ph", "", buses + R"(, "loads": [{"bus": "S", "s": {"ab": 1}}]})",
        "KeyError: 'ab'"},
-      {"loadflow3ph", "", buses + R"(, "ders": [{"control": {"pf ": 1}}]})", "TypeError: "},
+      {"loadflow3ph", "",
+       buses + R"(, "ders": [{"bus": "S", "s_kva": 1, "p_kw": 1}, {"control": {"pf ": 1}}]})",
+       "TypeError: ders[1].control : entrée inconnue 'pf '"},
       {"loadflow3ph", "", buses + R"(, "ders": [{"control": null}]})",
        "AttributeError: ders[0].control"},
       {"loadflow3ph", "", buses + R"(, "lines": [{"from": "S", "to": "S", "r": 1, "x": 1}]})",

@@ -25,7 +25,7 @@ TEST(OpfStudy, ReadsTheDocumentAndWritesTheResult) {
       "gensets": [{"bus": "A", "p_rated": 10, "name": "G"}], "comment": "read by nobody")");
   std::string names;
   for (const auto& [name, entry] : result) names += name + " ";
-  EXPECT_EQ(names, "status study cost kpi series loss_ac_kw v_min_ac v_max_ac ");
+  EXPECT_EQ(names, "status study message cost kpi series loss_ac_kw v_min_ac v_max_ac ");
   names.clear();
   for (const auto& [name, entry] : *result.at("kpi").get_if<Object>()) names += name + ", ";
   EXPECT_EQ(names,
@@ -56,6 +56,8 @@ TEST(OpfStudy, RefusesWhatItCannotRead) {
       {step + R"("gensets": [{"bus": "B"}])", "TypeError: gensets[0] : entrée manquante 'p_rated'"},
       {step + R"("storages": [{"bus": "B", "e_kwh": 1, "p_max": 1, "p_min": 1}])",
        "TypeError: storages[0] : entrée inconnue 'p_min'"},
+      {step + R"("storages": [{"bus": "B", "e_kwh": 1, "p_max": 1, "soc_min": 0.96}])",
+       "ValueError: storages[0] : soc_min au-dessus de soc_max"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1]}])", "TypeError: renewables"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1, 2], "s_kva": 1}])",
        "ValueError: p_avail : 2 valeurs au lieu de 1"},
