@@ -37,7 +37,7 @@ std::vector<Place> burning(const Programme& programme, const Series& x) {
     for (int step = 0; step < programme.steps.count; ++step) {
       const double current = x[programme.L[k][step]];
       const Complex power(x[programme.P[k][step]], x[programme.Q[k][step]]);
-      const bool is_exceeded = current > 1.2 * std::norm(power) / programme.square;
+      const bool is_exceeded = current > 1.01 * std::norm(power) / programme.square;
       if (is_exceeded && current * ohm > smallest_loss) places.push_back({k, step});
     }
   }
@@ -45,12 +45,16 @@ std::vector<Place> burning(const Programme& programme, const Series& x) {
 }
 
 /// What losses are charged besides the energy that they take, so that no schedule burns energy in
-/// the lines where that pays. They are charged more where one does, and nowhere else: all other
-/// units would be cut for losses that cost them less than they earn.
+/// the lines where that pays. Where one does, a squared current costs as much as it could save,
+/// less what the powers of the schedule before make of it: that leaves the losses that have to be
+/// nearly free, and all other lines alone. With each schedule the powers come nearer to the best
+/// ones.
 class LossCharges {
  public:
   explicit LossCharges(const Programme& programme)
-      : programme_(programme), factors_(programme.branches.size(), Series(programme.steps.count)) {
+      : programme_(programme),
+        factors_(programme.branches.size(), Series(programme.steps.count)),
+        powers_(programme.branches.size(), std::vector<Complex>(programme.steps.count)) {
     const OPFProblem& problem = programme.problem;
     double curtailing = programme.surplus_charge;
     for (const OPFRenewable& source : problem.renewables) {
@@ -58,23 +62,36 @@ class LossCharges {
     }
     const double buying = highest(problem.price_import);
     least_ = std::max({problem.loss_penalty, 1 + curtailing, 1 - lowest(problem.price_import)});
-    highest_ = std::max(buying, highest(problem.price_export)) + curtailing;
+    const double most = std::max(buying, highest(problem.price_export)) + curtailing;
+    // A squared current lowers the voltage behind it, as less power through all lines up to there
+    // would.
+    std::vector<Complex> z(programme.tree.names.size());  // of the way from the source
+    for (const Branch& branch : programme.branches) {
+      const Complex own(branch.r, branch.x);
+      const Complex before = z[branch.i];
+      z[branch.j] = before + own;
+      const double ohm = std::max(z[branch.j].real(), branch.charged_ohm());
+      const double lowers = std::norm(own) + 2 * (before * std::conj(own)).real();
+      savings_.push_back(ohm > 0 ? most * lowers / (2 * ohm) : 0);
+    }
   }
 
   /// To the columns of a programme with the losses at these voltages.
   void add_to(Model& model, const Voltages& v) const {
     for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
       const Branch& branch = programme_.branches[k];
-      const double ohm = branch.charged_ohm();
-      if (ohm == 0) continue;
-      // What a squared current saves elsewhere where it lowers a voltage that is too high.
-      const double saved = highest_ * (branch.r * branch.r + branch.x * branch.x) / (2 * ohm);
-      Series charges = programme_.currents(v[branch.i]);
-      for (std::size_t step = 0; step < charges.size(); ++step) {
-        charges[step] *=
-            std::max(least_ * ohm, factors_[k][step] * saved) * programme_.steps.per_mw();
+      const Series currents = programme_.currents(v[branch.i]);
+      model.add_cost(programme_.L[k],
+                     scaled(currents, least_ * branch.charged_ohm() * programme_.steps.per_mw()));
+      for (int step = 0; step < programme_.steps.count; ++step) {
+        if (factors_[k][step] == 0) continue;
+        const double charge =
+            currents[step] * factors_[k][step] * savings_[k] * programme_.steps.per_mw();
+        const Complex slope = 2 * charge / programme_.square * powers_[k][step];
+        model.cost[programme_.L[k][step]] += charge;
+        model.cost[programme_.P[k][step]] -= slope.real();
+        model.cost[programme_.Q[k][step]] -= slope.imag();
       }
-      model.add_cost(programme_.L[k], charges);
     }
   }
 
@@ -82,16 +99,33 @@ class LossCharges {
   bool raise(const std::vector<Place>& places) {
     return std::ranges::all_of(places, [&](const Place& place) {
       double& factor = factors_[place.branch][place.step];
-      factor = factor == 0 ? 1 : 100 * factor;
+      factor = factor == 0 ? 1 : 10 * factor;
       return factor <= 100;
     });
   }
 
+  /// Takes the powers of a schedule. False when they are about those that it was found with.
+  bool follow(const Series& x) {
+    constexpr double precision = 0.01;
+    bool has_moved = false;
+    for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
+      for (int step = 0; step < programme_.steps.count; ++step) {
+        if (factors_[k][step] == 0) continue;
+        const Complex power(x[programme_.P[k][step]], x[programme_.Q[k][step]]);
+        const double moved = std::abs(power - powers_[k][step]);
+        has_moved = has_moved || moved > precision * std::abs(power);
+        powers_[k][step] = power;
+      }
+    }
+    return has_moved;
+  }
+
  private:
   const Programme& programme_;
-  double least_;    // F/kWh
-  double highest_;  // F/kWh
-  std::vector<Series> factors_;
+  double least_;                              // F/kWh
+  Series savings_;                            // F/kWh ohm, by branch
+  std::vector<Series> factors_;               // of what they save; 0 where nothing burns
+  std::vector<std::vector<Complex>> powers_;  // MVA
 };
 
 // Relative, but for what rounding makes of it.
@@ -199,58 +233,103 @@ InfeasibleError excess(const Programme& programme, const Solution& solution) {
   return {programme.model.name, solution.optimal() ? too_high : milp::out_of_time};
 }
 
-}  // namespace
+/// Two things keep the schedule from being one linear programme: losses depend on the voltages, and
+/// a schedule may find it worthwhile to burn energy in the lines, which no network does. So the
+/// programme is solved several times, each time
+/// - with the losses at the voltages of the schedule before, until its losses are right, and
+/// - with losses charged more where energy was burnt, until no better powers come of it.
+/// Each solve begins where the one before has ended, and leaves time for a further one as soon as
+/// there is a schedule.
+class Approach {
+ public:
+  Approach(const Programme& programme, const OPFOptions& options)
+      : programme_(programme),
+        options_(options),
+        v_(programme.tree.names.size(), Series(programme.steps.count, programme.v_max)),
+        cuts_(programme),
+        charges_(programme),
+        left_(std::max(options.iterations, 1)) {}
 
-// Each solve knows the voltages and powers of the one before, and leaves time for a further one as
-// soon as it has a plan.
-Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
-  constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
-  // No loss is counted too high before the voltages are known.
-  Voltages v(programme.tree.names.size(), Series(programme.steps.count, programme.v_max));
-  Cuts cuts(programme);
-  LossCharges charges(programme);
-  milp::Basis basis;
-  std::optional<Schedule> best;
-  const auto agrees = [&](const Schedule& found) { return found.loss_error < options.tol_loss; };
-  int solves = 0;
-  int left = std::max(options.iterations, 1);
-  while (left > 0) {
+  Schedule run() {
+    bool is_done = false;
+    while (!is_done && left_ > 0) {
+      std::optional<Schedule> found = solve();
+      if (!found) break;
+      const std::vector<Place> places = burning(programme_, found->solution.x);
+      if (places.empty()) {
+        is_done = take(std::move(*found));
+      } else if (!charges_.raise(places)) {
+        if (best_) break;
+        throw excess(programme_, found->solution);
+      }
+    }
+    best_->solves = solves_;
+    return std::move(*best_);
+  }
+
+ private:
+  bool has_right_losses(const Schedule& schedule) const {
+    return schedule.loss_error < options_.tol_loss;
+  }
+
+  /// Nothing when there is a schedule already, and no time for a further one.
+  std::optional<Schedule> solve() {
+    constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
     // A large programme overruns its time a little. A tenth of a second means that there is none.
     const double rest = 0.9 * milp::time_for_solve(INF);
-    if (best && rest < 0.1) break;
-    const bool is_fine = left == 1 || (best && agrees(*best));
-    ++solves;
-    std::optional<Schedule> found;
+    if (best_ && rest < 0.1) return std::nullopt;
+    const bool is_fine = left_ == 1 || (best_ && has_right_losses(*best_));
+    ++solves_;
     try {
-      found = least_cost(programme, charges, v, cuts,
-                         {.time_limit = std::min(options.time_limit, rest / std::min(left, 2)),
-                          .patience = std::min(options.time_limit, rest),
-                          .mip_rel_gap = is_fine ? options.gap : std::max(options.gap, rough_gap),
-                          .start = best ? &best->solution.x : nullptr,
-                          .basis = basis.rows.empty() ? nullptr : &basis});
+      Schedule found =
+          least_cost(programme_, charges_, v_, cuts_,
+                     {.time_limit = std::min(options_.time_limit, rest / std::min(left_, 2)),
+                      .patience = std::min(options_.time_limit, rest),
+                      .mip_rel_gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap),
+                      .start = best_ ? &best_->solution.x : nullptr,
+                      .basis = basis_.rows.empty() ? nullptr : &basis_});
+      basis_ = found.solution.basis;
+      return found;
     } catch (const InfeasibleError& failure) {
       // With losses that were too low there may have been one.
       const bool is_proven = failure.reason == milp::contradictory || failure.reason == too_high;
-      if (!best || (is_proven && !agrees(*best))) throw;
-      break;
+      if (!best_ || (is_proven && !has_right_losses(*best_))) throw;
+      return std::nullopt;
     }
-    basis = found->solution.basis;
-    if (const auto places = burning(programme, found->solution.x); !places.empty()) {
-      if (charges.raise(places)) continue;
-      if (best) break;
-      throw excess(programme, found->solution);
-    }
-    const bool is_last = agrees(*found) && (left == 1 || found->solution.gap <= options.gap);
-    if (!is_last) {
-      found->solution.status = milp::out_of_time;  // unless a further solve finds a better one
-      --left;
-      v = found->v;
-    }
-    if (!best || is_last || found->loss_error <= best->loss_error) best = std::move(found);
-    if (is_last) break;
   }
-  best->solves = solves;
-  return std::move(*best);
+
+  /// Keeps a schedule unless the one before is better. True when a further solve would find none.
+  bool take(Schedule found) {
+    const bool is_right = has_right_losses(found);
+    const bool is_nearer = is_right && nearer_ > 0 && charges_.follow(found.solution.x);
+    const bool is_last =
+        is_right && !is_nearer && (left_ == 1 || found.solution.gap <= options_.gap);
+    if (!is_last) {
+      found.solution.status = milp::out_of_time;  // unless a further solve finds a better one
+      --(is_nearer ? nearer_ : left_);
+      v_ = found.v;
+    }
+    const bool is_better = is_last || is_nearer || !best_ || found.loss_error <= best_->loss_error;
+    if (is_better) best_ = std::move(found);
+    return is_last;
+  }
+
+  const Programme& programme_;
+  const OPFOptions& options_;
+  Voltages v_;  // at first the highest: no loss is counted too high before they are known
+  Cuts cuts_;
+  LossCharges charges_;
+  milp::Basis basis_;
+  std::optional<Schedule> best_;
+  int solves_ = 0;
+  int left_;         // solves for right losses
+  int nearer_ = 20;  // solves for better powers where losses are charged more
+};
+
+}  // namespace
+
+Schedule find_schedule(const Programme& programme, const OPFOptions& options) {
+  return Approach(programme, options).run();
 }
 
 }  // namespace der::opf

@@ -49,7 +49,7 @@ TEST(SizingStudy, RefusesWhatItCannotRead) {
   const Case cases[] = {
       {R"("weights": [365])", "KeyError: 'load'"},
       {R"("load": [10])", "KeyError: 'weights'"},
-      {day + R"("soc_min": 0.96)", "ValueError: soc_min au-dessus de soc_max"},
+      {day + R"("soc_max": 0.05)", "ValueError: soc_min au-dessus de soc_max"},
       {day + R"("comment": "")", "TypeError: sizing : entrée inconnue 'comment'"},
       {day + R"("costs": {"fuel": 1})", "TypeError: costs : entrée inconnue 'fuel'"},
       {day + R"("grid": null)", "TypeError: grid"},
