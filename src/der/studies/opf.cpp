@@ -85,6 +85,9 @@ json::Object opf(const json::Object& document) {
   const OPFResult result = solve_opf(problem);
   json::Object entries;
   add_remark(entries, remarks.text());
+  if (!problem.feeder.ders.empty()) {
+    add_remark(entries, "ders sans effet : un plan a renewables, storages et gensets");
+  }
   add_remark(entries, milp::remark_on(result.status));
   for (const std::string& remark : result.remarks) add_remark(entries, remark);
   entries["cost"] = to_json(result.cost);

@@ -45,6 +45,14 @@ TEST(OpfStudy, NamesTheLinesThatAreNotThere) {
   EXPECT_EQ(result.at("message"), "s_line_max : lignes inconnues, sans effet : B-A, L1");
 }
 
+TEST(OpfStudy, SaysThatAFeederHasNoUnitsOfItsOwn) {
+  const std::string with_unit =
+      feeder.substr(0, feeder.size() - 1) + R"(, "ders": [{"bus": "B", "s_kva": 9, "p_kw": 9}]})";
+  const Object result = der::api::run(der::api::read_document(
+      R"({"study": "opf", "load_profile": [1], "price_import": 1, "feeder": )" + with_unit + "}"));
+  EXPECT_EQ(result.at("message"), "ders sans effet : un plan a renewables, storages et gensets");
+}
+
 TEST(OpfStudy, RefusesWhatItCannotRead) {
   struct Case {
     std::string entries, message;  // the message may go on
