@@ -201,15 +201,23 @@ std::vector<const Dipole*> sources_without_return(const Network& network) {
     double largest = 0;   // of them, A
     bool closes = false;  // whatever the balance
   };
-  Groups groups = parts(network, [](const Dipole& dipole) {
+  const auto conducts = [](const Dipole& dipole) {
     return !dipole.isCurrentSource() && !is_inf(dipole.Z());
-  });
+  };
+  const auto is_transformer = [](const Dipole& dipole) { return dipole_ratio(dipole) != 1.0; };
+  Groups groups = parts(network, conducts);
+  Groups wires = parts(
+      network, [&](const Dipole& dipole) { return conducts(dipole) && !is_transformer(dipole); });
   std::vector<Part> found(2 * network.networkComponents.size());  // by number of the group
   const auto part_at = [&](const Port& port) -> Part& { return found[groups.of(place(port))]; };
   std::vector<const Dipole*> sources;
+  bool reaches_ground = false;
   for (const Dipole* dipole : network.networkComponents) {
-    if (dipole_ratio(*dipole) != 1.0) {
+    if (is_transformer(*dipole)) {
       part_at(dipole->portIn).closes = part_at(dipole->portOut).closes = true;
+      // What flows from one side to the other outside the transformer leaves it for its ground.
+      reaches_ground |=
+          conducts(*dipole) && wires.of(place(dipole->portIn)) == wires.of(place(dipole->portOut));
     }
     if (!dipole->isCurrentSource()) continue;
     sources.push_back(dipole);
@@ -219,6 +227,9 @@ std::vector<const Dipole*> sources_without_return(const Network& network) {
       part.balance += J;
       part.largest = std::max(part.largest, std::abs(J));
     }
+  }
+  if (reaches_ground) {
+    for (const int ground : network.grounds) part_at(*network.nodes[ground]).closes = true;
   }
   const auto is_balanced = [&](const Port& port) {
     const Part& part = part_at(port);

@@ -130,6 +130,14 @@ void read_value(xml::Element dipole, xml::Element element, const Take& take) {
   }
 }
 
+// "2, 9" without its brackets is a text, and joins nothing.
+void warn_of_unread_list(const Port& port, const Value& value) {
+  const Dipole& dipole = port.owner();
+  dipole.network.warnings.push_back(
+      texts::format("%s : IdConnectedPorts = \"%s\" n'est pas une liste comme [2, 9] : ignoré",
+                    {dipole.described(), value.text()}));
+}
+
 void read_port(Port& port, xml::Element dipole, xml::Element element) {
   port.sign = 0;  // a source's mark gives way to what the request says of the terminal
   for (const xml::Element child : element.children()) {
@@ -143,6 +151,8 @@ void read_port(Port& port, xml::Element dipole, xml::Element element) {
           port.IdConnectedPorts = std::move(*list);
         } else if (!value.get_if<std::string>()) {
           throw type_error("liste attendue");
+        } else if (!value.text().empty()) {
+          warn_of_unread_list(port, value);
         }
       }
     });
@@ -199,9 +209,17 @@ void read_dipole(Network& network, xml::Element element) {
 // bucket of a hash map.
 using PortsById = std::vector<std::pair<std::int64_t, Port*>>;
 
-// Elements that were copied with the Ids of their ports are joined to nothing by these.
-void warn_of_shared_ids(Network& network, const PortsById& by_id) {
+// Warns of what several elements share, each as "3 (b, c)".
+void warn_of_shared(Network& network, const char* message, std::vector<std::string> shared) {
   constexpr std::size_t listed = 10;
+  if (shared.empty()) return;
+  const char* more = shared.size() > listed ? " …" : "";
+  shared.resize(std::min(listed, shared.size()));
+  network.warnings.push_back(texts::format(message, {texts::join(shared, ", ") + more}));
+}
+
+// Elements that were copied with the Ids of their ports are joined to nothing by these.
+void warn_of_shared_ports(Network& network, const PortsById& by_id) {
   std::vector<std::string> shared;
   for (std::size_t k = 1; k < by_id.size(); ++k) {
     const auto& [id, port] = by_id[k];
@@ -210,12 +228,29 @@ void warn_of_shared_ids(Network& network, const PortsById& by_id) {
     shared.push_back(texts::format("%d (%s, %s)",
                                    {id, previous->owner().described(), port->owner().described()}));
   }
-  if (shared.empty()) return;
-  const char* more = shared.size() > listed ? " …" : "";
-  shared.resize(std::min(listed, shared.size()));
-  network.warnings.push_back(texts::format(
-      "ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
-      {texts::join(shared, ", ") + more}));
+  warn_of_shared(network,
+                 "ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
+                 std::move(shared));
+}
+
+// Their type and Id name the blocks of the answer.
+void warn_of_shared_blocks(Network& network) {
+  std::vector<const Dipole*> dipoles(network.networkComponents.begin(),
+                                     network.networkComponents.end());
+  const auto name = [](const Dipole* dipole) { return std::tie(dipole->Id, dipole->type()); };
+  const auto shares = [&](const Dipole* a, const Dipole* b) { return name(a) == name(b); };
+  if (!std::ranges::is_sorted(dipoles, {}, name)) std::ranges::stable_sort(dipoles, {}, name);
+  std::vector<std::string> shared;
+  for (auto place = dipoles.begin();
+       (place = std::ranges::adjacent_find(place, dipoles.end(), shares)) != dipoles.end();
+       ++place) {
+    const Dipole& first = **place;
+    shared.push_back(texts::format(
+        "%s%d (%s, %s)", {first.type(), first.Id, first.described(), place[1]->described()}));
+  }
+  warn_of_shared(network,
+                 "éléments de même type et de même Id, que la réponse ne distingue pas : %s",
+                 std::move(shared));
 }
 
 // Of several ports with one Id, the first drawn has it.
@@ -226,7 +261,7 @@ PortsById find_ids(Network& network) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) by_id.emplace_back(port->Id, port);
   }
   std::ranges::stable_sort(by_id, {}, &PortsById::value_type::first);
-  warn_of_shared_ids(network, by_id);
+  warn_of_shared_ports(network, by_id);
   // The neutral may be an Id that its ports list and none of them has.
   if (const auto neutral = network.networkNeutralPortId) {
     const auto place = std::ranges::upper_bound(by_id, *neutral, {}, &PortsById::value_type::first);
@@ -271,6 +306,7 @@ void create_network(Network& network, const Request& request) {
   for (const xml::Element element : dipoles.children()) {
     if (element.name() == "dipole") read_dipole(network, element);
   }
+  warn_of_shared_blocks(network);
   join_ports(network);
   network.findNodes();
 }

@@ -331,4 +331,23 @@ TEST(CurrentSources, NeedAWayBack) {
   }
 }
 
+// From the neutral into the first side of a transformer, and on to its second side: what the two
+// currents differ by flows back through it.
+TEST(CurrentSources, FindTheirWayThroughATransformer) {
+  for (const bool closes : {true, false}) {
+    Network network;
+    Dipole& source = kinds::ACcurrentSource(network, 1);
+    Dipole& transformer = kinds::Impedance(network, {0, 1});
+    transformer.extra["tapRatio"] = 2.0;
+    Dipole& load = kinds::Resistor(network, closes ? 10 : INF);
+    join({&source.portOut, &transformer.portIn, &load.portIn});
+    join({&transformer.portOut, &load.portOut});
+    source.portIn.Id = 1;
+    network.networkNeutralPortId = 1;
+    ASSERT_TRUE(network.potentials());
+    EXPECT_EQ(sources_without_return(network).empty(), closes);
+    EXPECT_NEAR(std::abs(load.I), closes ? 2 : 0, 1e-9);  // 1 A = I - I / 2
+  }
+}
+
 }  // namespace

@@ -130,18 +130,34 @@ TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
             "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
 }
 
-TEST(CreateNetwork, NamesTheIdsThatTwoPortsShare) {
+TEST(CreateNetwork, NamesTheIdsThatTwoElementsShare) {
   const std::string ports = port(3, "[1]") + port(4, "[2]");
+  const auto resistor = [](const std::string& id, const std::string& name,
+                           const std::string& both_ports) {
+    return dipole("Resistor", "<Id>" + id + "</Id><name>" + name + "</name>", both_ports);
+  };
+  Network network;
+  create_network(network,
+                 Request("<dipoles>" + resistor("1", "a", port(1, "[]") + port(2, "[]")) +
+                         resistor("2", "b", ports) + resistor("3", "c", ports) +
+                         resistor("2", "d", "<port/><port/>") +
+                         dipole("Inductor", "<Id>2</Id>", "<port/><port/>") + "</dipoles>"));
+  EXPECT_EQ(network.warnings,
+            (std::vector<std::string>{"éléments de même type et de même Id, que la réponse ne "
+                                      "distingue pas : Resistor2 (b, d)",
+                                      "ports de même Id, dont seul le premier est relié aux ports "
+                                      "qui le nomment : 3 (b, c), 4 (b, c)"}));
+}
+
+TEST(CreateNetwork, NamesAListOfPortsWithoutBrackets) {
   Network network;
   create_network(
       network,
-      Request("<dipoles>" + dipole("Resistor", "<name>a</name>", port(1, "[]") + port(2, "[]")) +
-              dipole("Resistor", "<name>b</name>", ports) +
-              dipole("Resistor", "<name>c</name>", ports) +
-              dipole("Resistor", "<name>d</name>", "<port/><port/>") + "</dipoles>"));
+      Request("<dipoles>" + dipole("Resistor", "<name>a</name>", port(1, "2, 9") + port(2, "[]")) +
+              "</dipoles>"));
   EXPECT_EQ(network.warnings,
-            std::vector<std::string>{"ports de même Id, dont seul le premier est relié aux ports "
-                                     "qui le nomment : 3 (b, c), 4 (b, c)"});
+            std::vector<std::string>{
+                "a : IdConnectedPorts = \"2, 9\" n'est pas une liste comme [2, 9] : ignoré"});
 }
 
 TEST(CreateNetwork, JoinsPortsHoweverTheyAreNumbered) {
