@@ -79,12 +79,11 @@ std::vector<TapChanger> collect(Network& network) {
 
 namespace {
 
-// A ratio near 1 is that of a former tap, unless no tap has it.
+// A drawn ratio near 1 counts as that of the present tap, and is named where it is another one.
 void forget_ratio(const TapChanger& changer) {
   constexpr double rounding = 1e-6;
-  const double drawn = std::abs(dipole_ratio(*changer.d));
-  if (drawn < changer.ratio(changer.pmin) - rounding ||
-      drawn > changer.ratio(changer.pmax) + rounding) {
+  const double drawn = std::abs(dipole_ratio(*changer.d)) / changer.d->tap;
+  if (drawn != 1 && std::abs(drawn - changer.ratio()) > rounding) {
     changer.d->network.warnings.push_back(
         texts::format("%s : tapRatio = %s remplacé par le rapport de la prise",
                       {changer.name, numbers::significant(drawn, 4)}));
