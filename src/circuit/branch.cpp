@@ -29,6 +29,7 @@ Complex dipole_ratio(const Dipole& dipole) {
   const auto degrees = shift ? shift->number() : 0;
   if (!magnitude || !degrees) return 1;
   if (!(*magnitude > 0) || std::isinf(*magnitude) || std::isnan(*degrees)) return 1;
+  if (*degrees == 0) return *magnitude * dipole.tap;
   if (std::isinf(*degrees)) throw value_error("phaseShift: angle infini");
   return phasor(*magnitude * dipole.tap, *degrees * std::numbers::pi / 180);
 }

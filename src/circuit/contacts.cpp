@@ -3,6 +3,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "circuit/equipment.h"
 #include "circuit/parts.h"
 
 namespace {
@@ -75,4 +76,29 @@ std::vector<char> earthed_terminals(const Network& network,
     }
   }
   return is_earthed;
+}
+
+std::vector<char> star_points(const Network& network) {
+  const auto is_on_neutral = [](const Dipole& dipole) {
+    return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
+  };
+  const auto may_join = [](const Dipole& dipole) {
+    return dipole.type() == "Switch" || dipole.isContact();
+  };
+  Groups points = parts(
+      network, [&](const Dipole& dipole) { return may_join(dipole) && !is_on_neutral(dipole); });
+  std::vector<char> leads_on(2 * network.networkComponents.size());  // by point
+  for (const Dipole* dipole : network.networkComponents) {
+    if (may_join(*dipole) || equipment::carries_faults_only(*dipole)) continue;
+    if (dipole->isBus() != is_on_neutral(*dipole)) continue;
+    for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+      leads_on[points.of(place(*port))] = true;
+    }
+  }
+  std::vector<char> is_star;
+  is_star.reserve(leads_on.size());
+  for (int terminal = 0; terminal < static_cast<int>(leads_on.size()); ++terminal) {
+    is_star.push_back(!leads_on[points.of(terminal)]);
+  }
+  return is_star;
 }

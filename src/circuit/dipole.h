@@ -96,8 +96,8 @@ class Dipole : public BusValues {
 
  private:
   friend class Network;
-  /// The terminal of a bus that closed switches and meters join to the neutral, if there is just
-  /// one, as the last search for nodes left it.
+  /// The terminal of a bus that is its star point, or that closed switches and meters join to the
+  /// neutral, if there is just one, as the last search for nodes left it.
   const Port* earthed_ = nullptr;
   Kind kind_ = Kind::Other;  ///< follows type_
 
@@ -179,8 +179,8 @@ class Dipole : public BusValues {
   /// Nominal voltage where a bus dipole stands, kV line to line.
   double Un() const;
 
-  /// The terminal of a bus dipole that leads into the network: the first that is not on the
-  /// neutral. Null when both are, and for every other element.
+  /// The terminal of a bus dipole that leads into the network: the first that is neither on the
+  /// neutral nor its star point. Null when both are, and for every other element.
   const Port* busTerminal() const;
   std::optional<int> getBusIndex() const;  ///< node of that terminal
 

@@ -93,6 +93,12 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
   return std::string(prefix) + std::to_string(dipole.Id);
 }
 
+bool carries_faults_only(const Dipole& dipole) {
+  if (dipole.kind() != Kind::PQbus) return false;
+  const std::string type = word(dipole, "derType");
+  return type == "earthing" || type == "arrester";
+}
+
 const Words& der_types(const Dipole& bus) {
   static const Words of_loads = {"capbank", "motor", "im", "induction", "earthing", "arrester",
                                  "ev",      "dfig",  "pv", "wind",      "bess",     "diesel"};

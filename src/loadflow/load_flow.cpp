@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
+#include "circuit/equipment.h"
 #include "nodal/nearest.h"
 
 namespace {
@@ -16,6 +18,7 @@ LoadFlow::LoadFlow(Network& drawn, std::unique_ptr<Method> method, const SearchO
   read_buses();
   find_busbars();
   find_no_load_voltages();
+  find_islands();
   set_up_equations();
   method_->analyse(equations_);
 }
@@ -85,18 +88,27 @@ void LoadFlow::find_no_load_voltages() {
     no_load_ =
         network.noLoadVoltages(slack->node, std::polar(dipole.V / network.Ubase, dipole.phase));
   }
-  const auto is_reached = [this](const auto& dipole) { return no_load_[dipole.node] != 0.0; };
+}
+
+bool LoadFlow::is_supplied(const Dipole& dipole, int node) const {
+  return no_load_[node] != 0.0 || equipment::carries_faults_only(dipole);
+}
+
+void LoadFlow::find_islands() {
+  const auto is_reached = [this](const auto& bus) { return is_supplied(*bus.dipole, bus.node); };
   equations_.joined_to_slack =
       std::ranges::all_of(loads_, is_reached) && std::ranges::all_of(injections_, is_reached);
 }
 
-// Puts admittances and powers into the unit of each node.
-void LoadFlow::set_up_equations() {
+// Puts the admittances into the unit of each node.
+void LoadFlow::fill_admittances() {
   const SparseMatrix<Complex>& all = network.admittanceMatrix;
   SparseMatrix<Complex>& Y = equations_.Y;
   const double Zbase = network.Zbase();
+  Y = {};
   Y.rows.reserve(all.rows.size());
   Y.values.reserve(all.rows.size());
+  equations_.diagonal.clear();
   for (int column = 0; column < all.size(); ++column) {
     const Complex factor = no_load_[column] * Zbase;
     for (int k = all.starts[column]; k < all.starts[column + 1]; ++k) {
@@ -108,6 +120,10 @@ void LoadFlow::set_up_equations() {
     }
     Y.starts.push_back(static_cast<int>(Y.rows.size()));
   }
+}
+
+void LoadFlow::set_up_equations() {
+  fill_admittances();
   for (const Complex voltage : no_load_) {
     equations_.kind.push_back(voltage == 0.0 ? BusKind::None : BusKind::PQ);
   }
@@ -177,7 +193,9 @@ void LoadFlow::set_held_voltages() {
   for (int node = 1; node < network.numNodes; ++node) equations_.voltage[node] *= factor[node];
 }
 
-// The voltages are those of the last solution, or without load.
+// The voltages are those of the last solution, or without load. Both are per unit of the latter, so
+// where a ratio has moved, they have moved with it: a small impedance behind it would turn what is
+// left of the old ones into currents beyond all measure.
 void LoadFlow::start() {
   equations_.following.clear();
   equations_.voltage.resize(network.numNodes, 1);
@@ -198,6 +216,10 @@ void LoadFlow::start() {
 }
 
 bool LoadFlow::run() {
+  if (std::exchange(ratios_moved_, false)) {
+    find_no_load_voltages();
+    fill_admittances();
+  }
   if (solved_) {
     solution_ = equations_.voltage;
   } else {
@@ -231,16 +253,17 @@ Injection* LoadFlow::regulated(Dipole& dipole) {
 }
 
 void LoadFlow::restamp(const Branch& branch, const Stamp& former) {
-  if (!branch.nodeOut) return;
-  const Stamp present = branch.equivalent().stamp();
+  const Equivalent equivalent = branch.equivalent();
+  if (equivalent.open || equivalent.hasCurrentSource) return;  // not in the matrix
+  const Stamp present = equivalent.stamp();
   const auto add = [this](int row, int column, Complex change) {
-    if (row == 0 || column == 0 || change == 0.0) return;
-    equations_.Y.values[*equations_.Y.place(row, column)] +=
-        std::conj(no_load_[row]) * change * no_load_[column] * network.Zbase();
+    SparseMatrix<Complex>& Y = network.admittanceMatrix;
+    if (change != 0.0) Y.values[*Y.place(row, column)] += change;
   };
   const int a = branch.nodeIn, c = *branch.nodeOut;
   add(a, a, present.aa - former.aa);
   add(a, c, present.ac - former.ac);
   add(c, a, present.ca - former.ca);
   add(c, c, present.cc - former.cc);
+  network.hasTransformers = ratios_moved_ = true;
 }

@@ -81,12 +81,16 @@ class LoadFlow {
   void read_buses();
   void find_busbars();
   Injection& add_injection(Dipole& dipole, int node);
+  void find_islands();
+  /// Or needs no supply, such as what earths a star point.
+  bool is_supplied(const Dipole& dipole, int node) const;
   void find_no_load_voltages();
   /// Magnitude without load, per unit of the nominal voltage.
   double no_load(int node) const {
     return std::abs(no_load_[node]) * network.Ubase / network.Un(node);
   }
   void set_up_equations();
+  void fill_admittances();
   void schedule(int node, Supply& supply);
   void leave_one_leader(const std::vector<int>& nodes);
   void set_held_voltages();
@@ -106,6 +110,7 @@ class LoadFlow {
   std::vector<int> busbars_;                      ///< empty where at most one node holds a voltage
   std::vector<std::vector<int>> shared_busbars_;  ///< the nodes on which their generators stand
   std::vector<Complex> no_load_;   ///< voltage of each node without load, per unit of `Ubase`
+  bool ratios_moved_ = false;      ///< since it was found
   std::vector<Complex> solution_;  ///< voltages of the last run but one that found any
   bool solved_ = false;            ///< by the last run
   Search search_;                  ///< of the last run

@@ -49,7 +49,7 @@ std::string LoadFlow::unsupplied() const {
   if (solved_ || equations_.joined_to_slack) return {};
   std::vector<const Dipole*> dipoles;
   const auto add = [&](const Dipole& dipole, int node) {
-    if (no_load_[node] == 0.0) dipoles.push_back(&dipole);
+    if (!is_supplied(dipole, node)) dipoles.push_back(&dipole);
   };
   for (const Load& load : loads_) add(*load.dipole, load.node);
   for (const Injection& injection : injections_) add(*injection.dipole, injection.node);

@@ -61,6 +61,36 @@ TEST(Topology, BusMayReachTheNeutralThroughASwitch) {
   }
 }
 
+// However its star point is earthed, and whichever way it is drawn.
+TEST(Topology, BusMayHaveAStarPoint) {
+  for (const char* earthing :
+       {"nothing", "open switch", "device", "device behind an open switch"}) {
+    for (const bool turned : {false, true}) {
+      SCOPED_TRACE(std::string(earthing) + (turned ? ", turned" : ""));
+      Network network;
+      Dipole& generator = kinds::PVbus(network);
+      Dipole& line = kinds::Impedance(network, 1);
+      Dipole& load = kinds::PQbus(network);
+      Port& live = turned ? generator.portOut : generator.portIn;
+      Port* star = turned ? &generator.portIn : &generator.portOut;
+      join({&live, &line.portIn});
+      join({&line.portOut, &load.portIn});
+      const auto earth = [&star](Dipole& dipole) -> Dipole& {
+        join({star, &dipole.portIn});
+        star = &dipole.portOut;
+        return dipole;
+      };
+      const std::string_view text = earthing;
+      if (text.ends_with("open switch")) earth(network.add("Switch")).R = INF;
+      if (text.starts_with("device")) earth(kinds::PQbus(network)).extra["derType"] = "earthing";
+      if (text != "nothing") join({star, &load.portOut});
+      network.networkNeutralPortId = load.portOut.Id = 9;
+      network.findNodes();
+      EXPECT_EQ(generator.getBusIndex(), live.numNode);
+    }
+  }
+}
+
 TEST(Topology, NamedNeutralIsNodeZeroAndAMissingOneIsToldOnce) {
   Network network;
   Dipole& a = kinds::Resistor(network, 1);

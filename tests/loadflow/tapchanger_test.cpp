@@ -1,6 +1,7 @@
 #include "loadflow/tapchanger.h"
 
 #include "base/error.h"
+#include "base/texts.h"
 #include "grid.h"
 
 namespace tapchanger {
@@ -129,15 +130,45 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
   EXPECT_EQ(pumping.transformer.tap, pumping.transformer.out_tags.at("tap-ratio").number());
 }
 
-// 63 kV to 20 kV keeps its ratio, a former tap doesn't, and 20 kV to 15 kV is lost with a warning.
+// 63 kV to 20 kV keeps its ratio. One near 1 is lost, without a word only where it is that of the
+// drawn tap.
 TEST(TapChanger, MultipliesARatioBetweenTwoLevels) {
-  for (const double drawn : {3.15, 1.025, 4 / 3.0}) {
+  struct Case {
+    double drawn, tap;
+    const char* warning;
+  };
+  const Case cases[] = {
+      {3.15, 2, ""},
+      {1, 2, ""},
+      {1.025, 2, ""},
+      {1.025, 0, "T7 : tapRatio = 1.025 remplacé par le rapport de la prise"},
+      {1.1, 0, "T7 : tapRatio = 1.1 remplacé par le rapport de la prise"},
+      {4 / 3.0, 2, "T7 : tapRatio = 1.333 remplacé par le rapport de la prise"},
+  };
+  for (const Case& c : cases) {
     Grid grid;
-    Dipole& dipole = grid.line(1, 2, {0, 0.1}, 0, drawn);
-    dipole.extra["tapPos"] = 2;
+    Dipole& dipole = grid.line(1, 2, {0, 0.1}, 0, c.drawn);
+    dipole.Id = 7;
+    dipole.extra["tapPos"] = c.tap;
     normalize(grid, true);
-    EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), drawn > 2 ? 3.15 * 1.025 : 1.025);
-    EXPECT_EQ(grid.warnings.size(), drawn == 4 / 3.0 ? 1 : 0);
+    EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), (c.drawn > 2 ? 3.15 : 1) * (1 + c.tap / 80));
+    EXPECT_EQ(texts::join(grid.warnings, "; "), c.warning);
+  }
+}
+
+// Drawn with hardly any impedance, as an ideal transformer, they must not leave the method in a
+// state near 0 V when they move. Without their ratios the load would see 0.898 per unit.
+TEST(TapChanger, WithoutImpedanceTheyKeepTheVoltageUp) {
+  for (int pos = -8; pos <= 8; ++pos) {
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.line(1, 2, {0.1, 0.2});
+    grid.line(2, 3, {0, 1e-5}).extra = {{"tapMode", "auto"}, {"tapPos", pos}};
+    grid.on(3, kinds::PQbus(grid, {.Pload = 10}));
+    grid.line(3, 4, {0, 1e-5}).extra = {{"tapMode", "auto"}, {"tapPos", -pos}};
+    Dipole& load = grid.on(4, kinds::PQbus(grid, {.Pload = 40, .Qload = 10}));
+    grid.regulate();
+    EXPECT_NEAR(load.solved->V, 10, 10 * 0.01875 / 2) << pos;
   }
 }
 
