@@ -105,10 +105,22 @@ int device_named(const EventData& data, const RMSCase& rms) {
   throw refusal(texts::format("dispositif \"%s\" introuvable", {name}));
 }
 
+// A number, true or false, null for none; the mode of an inverter is a word.
+json::Value value_of(const EventData& data, const std::string& parameter, Network& network) {
+  const std::string word = texts::lower(data.required("value"));
+  if (parameter == "mode") {
+    equipment::warn_unknown(network, "évènement set : mode", word, {"droop", "vsm"});
+    return word;
+  }
+  if (word == "null") return {};
+  if (word == "true" || word == "false") return word == "true";
+  return data.number("value");
+}
+
 Events set(const EventData& data, const RMSCase& rms) {
   const int device = device_named(data, rms);
   const std::string parameter = data.required("attr");
-  const double value = data.number("value");
+  const json::Value value = value_of(data, parameter, rms.topo.net);
   return {der::set_attr(rms.sim.devices, device, parameter, value, data.number("t"))};
 }
 
@@ -164,6 +176,12 @@ const OrderedMap<std::string_view, Events (*)(const EventData&, const RMSCase&)>
     {"reconnect", reconnect}, {"line_close", line_close},
 };
 
+Error unknown(const std::string& type) {
+  std::vector<std::string> known;
+  for (const auto& [name, read] : kinds) known.emplace_back(name);
+  return refusal(texts::format("évènement \"%s\" inconnu (%s)", {type, texts::join(known, ", ")}));
+}
+
 }  // namespace
 
 EventData::EventData(xml::Element element) {
@@ -213,12 +231,7 @@ std::vector<Event> read_events(const Request& request, const RMSCase& rms) {
     if (element.name() != "event") continue;
     const EventData data(element);
     const auto* read = kinds.find(data.type());
-    if (!read) {
-      throw refusal(texts::format(
-          "évènement \"%s\" inconnu (fault, load_step, line_trip, set, p_avail, island, reconnect, "
-          "line_close)",
-          {data.type()}));
-    }
+    if (!read) throw unknown(data.type());
     for (Event& event : (*read)(data, rms)) events.push_back(std::move(event));
     data.warn_of_unread(rms.topo.net);
   }

@@ -51,6 +51,32 @@ TEST(DrawnEvents, AreLabelledForTheirReader) {
   EXPECT_TRUE(one.drawn.network.warnings.empty());
 }
 
+// Values may be words where the parameter takes one.
+TEST(DrawnEvents, ChangeTheModeOfABattery) {
+  using der::rms::GridForming;
+  const std::string battery = element("derType", "bess") + element("Sn", "5");
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("Impedance", element("R_X", "[0, 8]"), "1", "2");
+  drawing.add("PVbus", element("name", "batterie") + battery, "2", "N");
+  Drawn drawn(R"(
+      <event type="set" device="batterie" attr="mode" value="VSM" t="1"/>
+      <event type="set" device="batterie" attr="imax" value="null" t="1"/>
+      <event type="set" device="batterie" attr="mode" value="drop" t="1"/>)" +
+              drawing.text());
+  RMSCase rms = build_rms(drawn.network, drawn.request);
+  const auto events = read_events(drawn.request, rms);
+  const GridForming& inverter = rms.sim.devices.of<GridForming>()[0];
+  EXPECT_EQ(inverter.mode, GridForming::Mode::droop);
+  events[0].action(rms.sim);
+  EXPECT_EQ(inverter.mode, GridForming::Mode::vsm);
+  events[1].action(rms.sim);
+  EXPECT_FALSE(inverter.imax);
+  EXPECT_EQ(drawn.network.warnings,
+            std::vector<std::string>{"évènement set : mode = \"drop\" inconnu (valeurs possibles : "
+                                     "droop, vsm)"});
+}
+
 TEST(DrawnEvents, NameParametersThatNothingReads) {
   Disturbed one(R"(<event type="fault" bus="4" t-on="1" t-off="2" zf="0.5"/>)");
   one.events();
@@ -121,6 +147,8 @@ TEST(DrawnEvents, NameWhatTheyLack) {
       {"<event type='line_trip' line='L3' t='1'/>", "élément série \"L3\" introuvable"},
       {"<event type='set' device='G' attr='pref'/>", "dispositif \"G\" introuvable"},
       {"<event type='set' device='groupe' value='1'/>", "évènement set : attribut 'attr' manquant"},
+      {"<event type='set' device='groupe' attr='pref' value='plus' t='1'/>",
+       "évènement set : value illisible : 'plus'"},
   };
   for (const auto& [event, message] : cases) {
     EXPECT_EQ(refusal_of([&] { Disturbed(event).events(); }), message) << event;
