@@ -71,4 +71,15 @@ inline double clip(double value, double low, double high) {
   return std::min(std::max(value, low), high);
 }
 
+/// The derivative of a state that stays at its limits until the derivative points back inside.
+inline double held(double derivative, double state, double low, double high) {
+  const bool outwards = (state >= high && derivative > 0) || (state <= low && derivative < 0);
+  return outwards ? 0 : derivative;
+}
+
+/// Beyond it, up or down, no network can be run.
+inline constexpr double sensible_frequency = 0.2;
+/// How far the controls of an inverter move its frequency from the nominal one.
+inline constexpr double farthest_frequency = 0.3;
+
 }  // namespace der::rms

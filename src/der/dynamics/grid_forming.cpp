@@ -1,7 +1,5 @@
 #include "der/dynamics/grid_forming.h"
 
-#include "der/dynamics/power_range.h"
-
 namespace der::rms {
 
 GridForming::State GridForming::init(Complex V, Complex S) {
@@ -10,6 +8,7 @@ GridForming::State GridForming::init(Complex V, Complex S) {
   pref = S.real() / scale.sr;
   qref = S.imag() / scale.sr;
   vset = std::abs(E);
+  stopped_by = {};
   return {std::arg(E), 1, pref, qref, vset, 0, battery ? battery->data().soc : 0, 0};
 }
 
@@ -24,27 +23,33 @@ Drive GridForming::drive(const State& x, double) const {
   return {turn, x[4] * turn};
 }
 
+PowerRange GridForming::range(const State& x) const {
+  return PowerRange{pmin, pmax}.with(battery, {x[6], x[7]}, s_mva);
+}
+
 double GridForming::frequency(const State& x) const {
   const auto& [delta, omega, pf, qf, e, xl, soc, v1] = x;
   return mode == Mode::droop ? 1 + mp * (pref - pf) + xl + w_bias : omega;
 }
 
 GridForming::State GridForming::deriv(const State& x, const Terminal& at, double) const {
+  if (!is_running()) return {};
   const auto [delta, omega, pf, qf, e, xl, soc, v1] = x;
   const Complex S = times(at.V, std::conj(at.I)) / scale.sr;
   const double p = S.real();
+  const PowerRange allowed = range(x);
+  const auto [low, high] = allowed;
   State dx = {};
-  dx[0] = scale.wb * (frequency(x) - 1);
+  dx[0] = scale.wb * (frequency(x) + damping(x, p, allowed) - 1);
   if (mode == Mode::vsm) dx[1] = (pref - p - (omega - 1 - w_bias - xl) / mp) / (2 * H);
   dx[2] = (p - pf) / tau_f;
   dx[3] = (S.imag() - qf) / tau_f;
   dx[4] = (vset + v_bias + mq * (qref - qf) - e) / tau_v;
-  const auto [low, high] = PowerRange{pmin, pmax}.with(battery, {soc, v1}, s_mva);
   const double k = ki_lim * mp;
   if (xl < 0 || pf > high) {
-    dx[5] = k * (high - pf);
+    dx[5] = held(k * (high - pf), xl, -farthest_frequency, farthest_frequency);
   } else if (xl > 0 || pf < low) {
-    dx[5] = k * (low - pf);
+    dx[5] = held(k * (low - pf), xl, -farthest_frequency, farthest_frequency);
   }
   if (battery) {
     const Battery::Derivatives flow = battery->derivatives(p * s_mva * 1000, {soc, v1});
@@ -54,18 +59,39 @@ GridForming::State GridForming::deriv(const State& x, const Terminal& at, double
   return dx;
 }
 
+// The integrator alone would let the power swing around its limit for ever. Beside it the frequency
+// answers to the power at once: beyond the limits, and on their other side as long as the
+// integrator holds the power there.
+double GridForming::damping(const State& x, double p, const PowerRange& range) const {
+  const double gain = 4 * mp;
+  const double xl = x[5];
+  const double held_at = xl < 0 ? range.pmax : range.pmin;
+  const double inside = clip(gain * (held_at - p), std::min(-xl, 0.0), std::max(-xl, 0.0));
+  return gain * (clip(p, range.pmin, range.pmax) - p) + inside;
+}
+
+// A battery that is empty can't deliver, a full one can't take anything.
+void GridForming::give_up(const State& x) {
+  const auto [low, high] = range(x);
+  const double pf = x[2];
+  if (!battery) return;
+  if (high <= 0 && pf > high) stopped_by = "vide";
+  if (low >= 0 && pf < low) stopped_by = "pleine";
+}
+
 void GridForming::end_step(State& x, double dt) const {
   double& xl = x[5];
   if (xl == 0) return;
   const double pf = x[2];
-  const auto [low, high] = PowerRange{pmin, pmax}.with(battery, {x[6], x[7]}, s_mva);
+  const auto [low, high] = range(x);
   const double step = ki_lim * mp * dt;  // the next one would carry it beyond 0
   if (low <= pf && pf <= high && -step * (high - pf) <= xl && xl <= step * (pf - low)) xl = 0;
 }
 
 std::array<double, 6> GridForming::outputs(const State& x, const Terminal& at, double) const {
   const auto [P, Q, I] = delivered(at, scale.sr);
-  return {P, Q, I, frequency(x), x[6], at.limited ? 1.0 : 0.0};
+  const double f = frequency(x) + (is_running() ? damping(x, P, range(x)) : 0);
+  return {P, Q, I, f, x[6], at.limited ? 1.0 : 0.0};
 }
 
 }  // namespace der::rms

@@ -43,6 +43,19 @@ Groups RNetwork::parts(std::optional<int> open_line) const {
   return parts;
 }
 
+Groups RNetwork::busbars() const {
+  Groups busbars(n);
+  for (const RLine& line : lines) {
+    if (line.in_service && line.is_contact) busbars.join(line.i, line.j);
+  }
+  return busbars;
+}
+
+std::string RNetwork::name_of(int bus) const {
+  const bool has_name = bus < static_cast<int>(names.size()) && !names[bus].empty();
+  return has_name ? names[bus] : std::to_string(bus);
+}
+
 void RNetwork::require_bus(int bus) const {
   if (bus < 0 || bus >= n) throw index_error("noeud " + std::to_string(bus) + " hors du réseau");
 }

@@ -46,6 +46,11 @@ struct RNetwork {
 
   /// The buses that lines in service join; one line may be taken as open.
   Groups parts(std::optional<int> open_line = {}) const;
+  /// The buses that closed switches join.
+  Groups busbars() const;
+
+  /// The name of a bus, or its number when it has none.
+  std::string name_of(int bus) const;
 
   /// Throw an IndexError for what the network does not have.
   void require_bus(int bus) const;

@@ -18,8 +18,8 @@ Error unsolved(const std::string& reason) {
   return runtime_error("répartition initiale non convergée : " + reason);
 }
 
-Error unsupplied(std::size_t bus) {
-  return unsolved("le noeud " + std::to_string(bus) + " n'a pas de référence de tension");
+Error unsupplied(const RNetwork& net, int bus) {
+  return unsolved("le noeud " + net.name_of(bus) + " n'a pas de référence de tension");
 }
 
 /// What the load flow knows of a device.
@@ -148,19 +148,16 @@ void PowerFlow::find_no_load_voltages() {
   for (int bus = 0; bus < net_.n; ++bus) {
     buses_[bus].no_load = voltages[bus];
     if (voltages[bus] != 0.0) continue;
-    if (buses_[bus].fixed != 0.0) throw unsupplied(bus);
+    if (buses_[bus].fixed != 0.0) throw unsupplied(net_, bus);
     buses_[bus].kind = BusKind::None;
   }
   for (const auto& motor : motors_) {
-    if (buses_[motor.bus].kind == BusKind::None) throw unsupplied(motor.bus);
+    if (buses_[motor.bus].kind == BusKind::None) throw unsupplied(net_, motor.bus);
   }
 }
 
 void PowerFlow::find_busbars() {
-  Groups groups(net_.n);
-  for (const RLine& line : net_.lines) {
-    if (line.in_service && line.is_contact) groups.join(line.i, line.j);
-  }
+  Groups groups = net_.busbars();
   std::map<int, std::vector<int>> holders;
   for (int bus = 0; bus < net_.n; ++bus) {
     if (buses_[bus].kind > BusKind::PQ) holders[groups.of(bus)].push_back(bus);
@@ -291,7 +288,7 @@ OperatingPoint PowerFlow::result() const {
     here.has_slack |= unit.role == Role::slack;
   }
   for (const int bus : unbalanced_) {
-    if (std::abs(missing(bus).real()) > 1e-6) throw unsupplied(bus);
+    if (std::abs(missing(bus).real()) > 1e-6) throw unsupplied(net_, bus);
   }
   OperatingPoint point;
   for (int bus = 0; bus < net_.n; ++bus) {

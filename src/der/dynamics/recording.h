@@ -46,6 +46,7 @@ struct Recording {
   Series t;
   std::vector<Series> V;  ///< magnitude of the voltage at each bus
   std::vector<LogEntry> events;
+  std::vector<LogEntry> remarks;      ///< those of the events that the reader must not miss
   std::vector<TapRecord> taps;        ///< in the order in which the tap changers began to regulate
   Series reconnections;               ///< times at which islands came back to the grid
   std::vector<DeviceRecord> devices;  ///< in their order

@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/numbers.h"
+#include "base/texts.h"
 
 namespace der::rms {
 namespace {
@@ -93,6 +94,9 @@ Recording RMSSimulator::run(const RunOptions& options) {
   taps.clear();
   reconnections.clear();
   log_extra.clear();
+  remarks_.clear();
+  strays_.clear();
+  is_lost_.assign(devices.size(), false);
   dirty = true;
 
   Recording recording = blank(devices, net.n, steps / options.record_every + 1, options.values);
@@ -111,11 +115,17 @@ Recording RMSSimulator::run(const RunOptions& options) {
     step(options.dt);
     t_ = static_cast<double>(k + 1) * options.dt;
     if (!is_finite(x_)) throw diverged(t_);
+    note_strays(system_.end_step(devices, x_, options.dt));
     watch(options.dt);
     take_log(recording);
   }
   recording.taps = taps;
   recording.reconnections = reconnections;
+  recording.remarks = remarks_;
+  for (const LogEntry& remark : remarks_) {
+    const auto later = std::ranges::upper_bound(recording.events, remark.t, {}, &LogEntry::t);
+    recording.events.insert(later, remark);
+  }
   return recording;
 }
 
@@ -181,7 +191,6 @@ void RMSSimulator::step(double dt) {
   for (std::size_t i = 0; i < x_.size(); ++i) {
     x_[i] += dt / 6 * (k1_[i] + 2 * k2_[i] + 2 * k3_[i] + k4_[i]);
   }
-  system_.end_step(devices, x_, dt);
   is_solved_ = false;
 }
 
@@ -189,6 +198,56 @@ void RMSSimulator::watch(double dt) {
   for (Watcher& watcher : std::exchange(watchers, {})) {
     if (!watcher(*this, t_, dt)) watchers.push_back(std::move(watcher));
   }
+}
+
+// A device that makes a voltage doesn't come back from such a frequency. One that follows the
+// network may lose its bearings for the time of a fault.
+void RMSSimulator::note_strays(const std::vector<int>& places) {
+  constexpr double patience = 0.5;  // s
+  std::vector<Stray> strays;
+  for (const int place : places) {
+    const auto before = std::ranges::find(strays_, place, &Stray::place);
+    strays.push_back({place, before == strays_.end() ? t_ : before->since});
+    const auto role = devices.visit(place, [](const auto& device) { return device.role(); });
+    if (role != Role::PQ || t_ - strays.back().since >= patience) give_up(strays.back());
+  }
+  strays_ = std::move(strays);
+}
+
+// Says so once for each island and for each device that has lost the grid, and for each battery
+// that has stopped.
+void RMSSimulator::give_up(const Stray& stray) {
+  const std::string& name = devices.name(stray.place);
+  if (!is_lost_[stray.place]) {
+    const auto limit = [this](double f) { return numbers::significant(f * net.f, 4); };
+    remarks_.push_back(
+        {stray.since, texts::format("%sla fréquence de %s quitte la plage de %s à %s Hz",
+                                    {lose_island(stray.place), name, limit(1 - sensible_frequency),
+                                     limit(1 + sensible_frequency)})});
+  }
+  const auto* inverter = devices.get_if<GridForming>(stray.place);
+  if (inverter && !inverter->is_running()) {
+    remarks_.push_back(
+        {t_, texts::format("%s : arrêt, la batterie est %s", {name, inverter->stopped_by})});
+    dirty = true;
+  }
+}
+
+// Returns how to name the island; nothing where a grid feeds the device, which then is lost alone.
+std::string RMSSimulator::lose_island(int place) {
+  is_lost_[place] = true;
+  Groups parts = net.parts();
+  const int island = parts.of(devices.bus(place));
+  const auto is_here = [&](const Grid& grid) { return parts.of(grid.bus) == island; };
+  if (std::ranges::any_of(devices.of<Grid>(), is_here)) return "";
+  std::vector<std::string> leaders;
+  for (int other = 0; other < devices.size(); ++other) {
+    if (parts.of(devices.bus(other)) != island) continue;
+    is_lost_[other] = true;
+    const auto role = devices.visit(other, [](const auto& device) { return device.role(); });
+    if (role != Role::PQ) leaders.push_back(devices.name(other));
+  }
+  return "îlot de " + texts::join(leaders, ", ") + " : ";
 }
 
 }  // namespace der::rms

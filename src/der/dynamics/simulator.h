@@ -76,12 +76,24 @@ class RMSSimulator {
   void record(Recording& recording);
   void step(double dt);
   void watch(double dt);
+
+  /// A device at whose frequency no network can be run.
+  struct Stray {
+    int place;
+    double since;  ///< s
+  };
+  void note_strays(const std::vector<int>& places);
+  void give_up(const Stray& stray);
+  std::string lose_island(int place);
   void take_log(Recording& recording);
 
   System system_;
   std::vector<Complex> V0_;
   std::vector<double> x0_;
   double t_ = 0;  ///< the present
+  std::vector<Stray> strays_;
+  std::vector<bool> is_lost_;  ///< the devices of which that has been said
+  std::vector<LogEntry> remarks_;
   std::vector<double> x_;
   bool is_solved_ = false;
   std::vector<double> stage_, k1_, k2_, k3_, k4_;

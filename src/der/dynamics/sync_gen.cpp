@@ -3,12 +3,6 @@
 namespace der::rms {
 namespace {
 
-// A state at its limit stays there until its derivative points back inside.
-double held(double derivative, double state, double low, double high) {
-  const bool outwards = (state >= high && derivative > 0) || (state <= low && derivative < 0);
-  return outwards ? 0 : derivative;
-}
-
 // On the axis 90 degrees behind the internal voltage.
 double direct_axis(Complex I, Complex turn) { return -times(I, std::conj(turn)).imag(); }
 
@@ -34,6 +28,7 @@ Drive SyncGen::drive(const State& x, double) const {
 }
 
 SyncGen::State SyncGen::within_limits(State x) const {
+  x[1] = std::max(x[1], 0.0);  // a load stops it, but does not turn it backwards
   if (has_governor()) x[2] = clip(x[2], 0, pmax);
   if (Ka != 0) x[4] = clip(x[4], efd_min, efd_max);
   return x;

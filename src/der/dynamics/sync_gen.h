@@ -54,6 +54,7 @@ struct SyncGen {
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;
   State deriv(const State& x, const Terminal& at, double t) const;
+  static double frequency(const State& x) { return x[1]; }
   std::array<double, 8> outputs(const State& x, const Terminal& at, double t) const;
 
   /// At the operating point that `init` has found.

@@ -31,20 +31,33 @@ double current_limit(const Device& device) {
   return INF;
 }
 
+/// Whether the device makes a voltage by itself; others follow that of the network.
+template <class Device>
+bool forms_voltage(const Device& device) {
+  if constexpr (has_impedance<Device>) return device.role() != Role::PQ && !is_inf(device.z());
+  return false;
+}
+
 /// Builds the equations of the network: the currents at its buses, then the voltages that are held,
 /// whose unknowns are the currents that this takes.
 class Equations {
  public:
-  explicit Equations(const RNetwork& net)
+  Equations(const RNetwork& net, const Devices& devices)
       : entries(net.ybus()),
         size(net.n),
         held_(net.n),
         parts_(net.parts()),
+        busbars_(net.busbars()),
         formed_(net.n),
         alive_(net.n) {
+    devices.for_each([this](const auto& device) {
+      if (forms_voltage(device)) formed_[parts_.of(device.bus)] = true;
+    });
     for (const auto& [bus, admittance] : net.shunts) count(bus, admittance);
     for (const RLine& line : net.lines) {
-      if (line.in_service) count(line.i, line.b);
+      if (!line.in_service) continue;
+      count(line.i, Complex(0, line.b / 2));
+      count(line.j, Complex(0, line.b / 2));
     }
   }
 
@@ -60,10 +73,17 @@ class Equations {
     held_[bus] = alive_[parts_.of(bus)] = true;
     return size++;
   }
+  /// Holds a bus at 0 V, and with it its busbar.
+  void earth(int bus) {
+    hold(bus);
+    const int busbar = busbars_.of(bus);
+    for (int other = 0; other < static_cast<int>(held_.size()); ++other) {
+      if (busbars_.of(other) == busbar) held_[other] = true;
+    }
+  }
   bool is_held(int bus) const { return held_[bus]; }
 
-  /// Notes a device that makes a voltage by itself.
-  void form(int bus) { formed_[parts_.of(bus)] = true; }
+  /// Whether a device makes the voltage there.
   bool is_formed(int bus) { return formed_[parts_.of(bus)]; }
 
   void earth_dead_parts() {
@@ -76,14 +96,21 @@ class Equations {
   int size;
 
  private:
-  // What rounding leaves of loads that were taken off counts as nothing.
+  // Where no device makes the voltage, its frequency is that of the motors that run out. At a fixed
+  // one capacitors would keep them excited for ever, so these are taken out again. What rounding
+  // leaves of loads that were taken off counts as nothing.
   void count(int bus, Complex admittance) {
     constexpr double nothing = 1e-9;
+    if (admittance.imag() > 0 && !is_formed(bus)) {
+      entries.push_back({bus, bus, Complex(0, -admittance.imag())});
+      admittance = admittance.real();
+    }
     if (std::abs(admittance) > nothing) alive_[parts_.of(bus)] = true;
   }
 
   std::vector<bool> held_;
   Groups parts_;
+  Groups busbars_;
   // By the number of a part:
   std::vector<bool> formed_;
   std::vector<bool> alive_;  ///< something in it takes or gives a voltage
@@ -120,9 +147,9 @@ std::vector<double> System::init(Devices& devices, const OperatingPoint& point) 
 
 void System::connect(const RNetwork& net, const Burden& burden, const Devices& devices) {
   buses_ = net.n;
-  Equations equations(net);
+  Equations equations(net, devices);
   for (int bus = 0; bus < net.n; ++bus) equations.add_admittance(bus, burden.admittances[bus]);
-  for (const int bus : burden.earthed) equations.hold(bus);
+  for (const int bus : burden.earthed) equations.earth(bus);
 
   std::vector<int> ports;  // the equations at which they stand
   std::vector<int> port_of_bus(net.n, -1);
@@ -138,7 +165,6 @@ void System::connect(const RNetwork& net, const Burden& burden, const Devices& d
     link.bus = link.input = port;
     link.limit = current_limit(device);
     link.at = {};
-    if (device.role() != Role::PQ) equations.form(device.bus);
     if constexpr (has_impedance<std::decay_t<decltype(device)>>) {
       const Complex z = device.z();
       if (std::abs(z) >= 1e-12) {
@@ -262,16 +288,24 @@ void System::record(const Devices& devices, const std::vector<double>& states, d
   });
 }
 
-void System::end_step(const Devices& devices, std::vector<double>& states, double dt) const {
-  const Link* next = links_.data();
-  devices.for_each([&](const auto& device) {
-    const Link& link = *next++;
-    if constexpr (requires { &std::decay_t<decltype(device)>::end_step; }) {
-      auto state = state_of(device, states, link.state);
+std::vector<int> System::end_step(Devices& devices, std::vector<double>& states, double dt) const {
+  std::vector<int> astray;
+  std::size_t k = 0;
+  devices.for_each([&]<class Device>(Device& device) {
+    const Link& link = links_[k];
+    const int place = places_[k++];
+    auto state = state_of(device, states, link.state);
+    if constexpr (requires { &Device::end_step; }) {
       device.end_step(state, dt);
       put(state, states, link.state);
     }
+    if constexpr (requires { device.frequency(state); }) {
+      if (link.gain == 0.0 || std::abs(device.frequency(state) - 1) <= sensible_frequency) return;
+      astray.push_back(place);
+      if constexpr (requires { device.give_up(state); }) device.give_up(state);
+    }
   });
+  return astray;
 }
 
 bool System::exceeds(double limit) const {

@@ -34,8 +34,9 @@ class System {
   /// Finds the voltages and currents that belong to the states.
   void solve(const Devices& devices, const std::vector<double>& states, double t);
 
-  /// Corrects the states after a step.
-  void end_step(const Devices& devices, std::vector<double>& states, double dt) const;
+  /// Corrects the states after a step. Returns the devices at whose frequency no network can be
+  /// run; an inverter whose battery is at its end has stopped then.
+  std::vector<int> end_step(Devices& devices, std::vector<double>& states, double dt) const;
 
   // All that follows holds at the voltages and currents found last.
 

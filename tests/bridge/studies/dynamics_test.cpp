@@ -155,21 +155,50 @@ TEST(DrawnDynamics, NamesWhatStartsBeyondItsLimits) {
   }
 }
 
-// Without enough voltage a motor never reaches its speed.
+// Without enough voltage a motor never reaches its speed. One that nobody has switched on yet, or
+// that has just been, is no matter.
 TEST(DrawnDynamics, WarnsOfAStalledMotor) {
+  struct Case {
+    const char* ohm;
+    const char* start;
+    bool stalls;
+  };
+  for (const auto& [ohm, start, stalls] :
+       {Case{"100", "0.1", true}, {"1", "0.9", false}, {"1", "2", false}, {"1", "0", false}}) {
+    Drawing drawing;
+    drawing.header("t-end", "1").header("record-points", "10");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Impedance", element("R_X", std::string("[0, ") + ohm + "]"), "1", "2");
+    drawing.add("PQbus",
+                element("derType", "motor") + element("name", "pompe") + element("imSn", "1") +
+                    element("imLoad", "0.9") + element("imStart", start),
+                "2", "N");
+    Drawn drawn("<event type='load_step' bus='pompe' t='0'/>" + drawing.text());
+    solve_dynamics(drawn.network, drawn.request);
+    const std::vector<std::string>& warnings = drawn.network.warnings;
+    ASSERT_EQ(warnings.size(), stalls ? 1u : 0u) << ohm << " " << start;
+    if (!stalls) continue;
+    EXPECT_TRUE(
+        warnings[0].starts_with("moteur pompe : décroché en fin de simulation (glissement "));
+  }
+}
+
+// An island without enough power is named, and when it was lost.
+TEST(DrawnDynamics, NamesAnIslandThatIsLost) {
   Drawing drawing;
-  drawing.header("t-end", "1").header("record-points", "10");
+  drawing.header("t-end", "4").header("record-points", "10");
   drawing.add("SlackBus", element("V", "20"), "1", "N");
-  drawing.add("Impedance", element("R_X", "[0, 100]"), "1", "2");
-  drawing.add("PQbus",
-              element("derType", "motor") + element("name", "pompe") + element("imSn", "1") +
-                  element("imLoad", "0.9") + element("imStart", "0.1"),
-              "2", "N");
-  Drawn drawn(drawing);
-  solve_dynamics(drawn.network, drawn.request);
+  drawing.add("Switch", element("name", "D1"), "1", "2");
+  drawing.add("PVbus", element("name", "groupe") + element("V", "20") + element("Sn", "1"), "2",
+              "N");
+  drawing.add("PQbus", element("Pload", "2"), "2", "N");
+  Drawn drawn("<event type='line_trip' line='D1' t='1'/>" + drawing.text());
+  const std::string section = solve_dynamics(drawn.network, drawn.request);
+  const std::string text = "îlot de groupe : la fréquence de groupe quitte la plage de 40 à 60 Hz";
   ASSERT_EQ(drawn.network.warnings.size(), 1u);
-  EXPECT_TRUE(drawn.network.warnings[0].starts_with(
-      "moteur pompe : décroché en fin de simulation (glissement "));
+  EXPECT_TRUE(drawn.network.warnings[0].starts_with(text + " à t = 1."))
+      << drawn.network.warnings[0];
+  EXPECT_NE(section.find(text), std::string::npos);
 }
 
 }  // namespace

@@ -161,8 +161,10 @@ TEST(PowerFlow, RefusesWhatHasNoSolution) {
       message(line(5), grid).starts_with("RuntimeError: répartition initiale non convergée : "));
   RNetwork cut = line(0.1);
   cut.lines[0].in_service = false;
-  EXPECT_TRUE(
-      message(cut, grid).starts_with("RuntimeError: répartition initiale non convergée : "));
+  const std::string unsupplied = "RuntimeError: répartition initiale non convergée : le noeud ";
+  EXPECT_EQ(message(cut, grid), unsupplied + "1 n'a pas de référence de tension");
+  cut.names = {"poste", "usine"};
+  EXPECT_EQ(message(cut, grid), unsupplied + "usine n'a pas de référence de tension");
   cut.loads = {};
   EXPECT_EQ(message(cut, grid), "");  // nothing there, 0 V
   grid.add(GridForming{.bus = 1, .s_mva = 1});

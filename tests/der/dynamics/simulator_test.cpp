@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "base/error.h"
@@ -216,6 +217,132 @@ TEST(Simulation, PartWithoutSourceIsDead) {
   EXPECT_GT(recording.V[2][3], 0.9);
 }
 
+// A motor that is cut off runs out, whatever compensates it and wherever that stands. Back at the
+// grid it finds everything as it was.
+TEST(Simulation, CapacitorsDoNotKeepAMotorExcited) {
+  const double compensation = 0.9;
+  const std::pair<const char*, std::function<void(RNetwork&)>> cases[] = {
+      {"bank",
+       [&](RNetwork& net) {
+         net.shunts[2] = {0, compensation};
+       }},
+      {"cable", [&](RNetwork& net) { net.lines[1].b = 2 * compensation; }},
+      {"load",
+       [&](RNetwork& net) {
+         net.add_load(2, {0, -compensation});
+       }},
+  };
+  for (const auto& [name, compensate] : cases) {
+    Chain chain(3, {0.001, 0.01});
+    compensate(chain.net);
+    chain.devices.add(InductionMachine{.bus = 2, .s_mva = 1, .H = 2});
+    const Recording recording =
+        chain.run({.t_end = 9, .record_every = 100, .events = {line_trip(0, 1), line_close(0, 5)}});
+    const Series& V = recording.V[2];
+    for (int k = 11; k < 49; ++k) EXPECT_LT(V[k], V[k - 1]) << name << " " << k;
+    EXPECT_LT(V[49], 0.01) << name;
+    EXPECT_NEAR(V.back(), V[0], 1e-4) << name;
+  }
+}
+
+// Where a battery can't give or take more, the generating set carries the rest, and both stand
+// still.
+TEST(Simulation, BatteryComesToRestAtItsLimit) {
+  for (const auto mode : {GridForming::Mode::droop, GridForming::Mode::vsm}) {
+    for (const bool is_full : {true, false}) {
+      SCOPED_TRACE(testing::Message() << (is_full ? "full" : "empty") << static_cast<int>(mode));
+      RNetwork net{.n = 2};
+      net.add_line({.i = 0, .j = 1, .r = 0.006, .x = 0.0125});
+      net.add_load(1, {0.4, 0.1});
+      Devices devices;
+      devices.add(SyncGen{.bus = 0, .s_mva = 1, .H = 2, .slack = true});
+      const der::Battery battery(
+          {.capacity_kwh = 1000, .p_max_kw = 500, .soc = is_full ? 0.95 : 0.1});
+      devices.add(GridForming{.bus = 1, .s_mva = 0.5, .mode = mode, .battery = battery});
+      const double dp = is_full ? -0.2 : 0.2;
+      const Recording recording =
+          RMSSimulator(net, devices).run({.t_end = 20, .events = {load_step(1, dp, 1)}});
+      for (std::size_t k = recording.t.size() - 3000; k < recording.t.size(); k += 100) {
+        EXPECT_NEAR(recording.devices[1].find("P")->at(k), 0, 1e-3);
+        // 5 % for its rating
+        EXPECT_NEAR(recording.devices[1].find("f")->at(k), 1 - 0.05 * dp, 5e-4);
+      }
+      EXPECT_TRUE(recording.remarks.empty());
+    }
+  }
+}
+
+// It answers to a change of its reference beyond the limit as well, at a grid that nothing moves.
+TEST(Simulation, InverterStaysAtItsLimitBesideAStrongGrid) {
+  Chain chain(2, {0.002, 0.01});
+  chain.devices.of<Grid>()[0].zth = 0;
+  chain.devices.add(GridForming{.bus = 1, .s_mva = 1, .pmax = 0.6});
+  const Event more{1, [](RMSSimulator& sim) { sim.devices.of<GridForming>()[0].pref = 0.9; }};
+  const Recording recording = chain.run({.t_end = 8, .events = {more}});
+  const Series& P = *recording.devices[1].find("P");
+  for (std::size_t k = P.size() - 2000; k < P.size(); k += 100) EXPECT_NEAR(P[k], 0.6, 1e-4);
+}
+
+// What can't be run is said once for each island, with its time. No frequency goes beyond what
+// controls and machines can do.
+TEST(Simulation, SaysWhichIslandLeavesEverySensibleFrequency) {
+  struct Case {
+    double load;
+    std::function<void(Devices&)> add;
+    const char* remark;
+    double earliest, latest;
+  };
+  const der::BatteryData nearly_empty{.capacity_kwh = 1000, .p_max_kw = 1000, .soc = 0.1001};
+  const Case cases[] = {
+      // 0.5 of its rating too much: 1 Hz in 0.16 s, with H = 2
+      {1.5,
+       [](Devices& devices) {
+         devices.add(SyncGen{.bus = 1, .s_mva = 1, .p_set = 1, .H = 2, .name = "groupe"});
+       },
+       "îlot de groupe : la fréquence de groupe quitte la plage de 40 à 60 Hz", 2, 4},
+      {1.1,
+       [](Devices& devices) {
+         devices.add(GridForming{.bus = 1, .s_mva = 1, .p_set = 0.5, .name = "onduleur"});
+       },
+       "îlot de onduleur : la fréquence de onduleur quitte la plage de 40 à 60 Hz", 2, 9},
+      // The battery has energy for about 0.7 s.
+      {0.5,
+       [&](Devices& devices) {
+         devices.add(GridForming{
+             .bus = 1, .s_mva = 1, .battery = der::Battery(nearly_empty), .name = "batterie"});
+       },
+       "îlot de batterie : la fréquence de batterie quitte la plage de 40 à 60 Hz", 2, 4},
+      {0.2,
+       [](Devices& devices) {
+         devices.add(GridForming{.bus = 1, .s_mva = 0.5, .name = "onduleur"});
+         devices.add(GridFollowing{.bus = 1, .s_mva = 1.2, .p_set = 0.8, .name = "solaire"});
+       },
+       "îlot de onduleur : la fréquence de ", 1, 4},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.remark);
+    Chain chain(2);
+    chain.net.add_load(1, c.load);
+    c.add(chain.devices);
+    const Recording recording =
+        chain.run({.t_end = 12, .record_every = 10, .events = {line_trip(0, 1)}});
+    ASSERT_FALSE(recording.remarks.empty());
+    EXPECT_TRUE(recording.remarks[0].text.starts_with(c.remark)) << recording.remarks[0].text;
+    EXPECT_GT(recording.remarks[0].t, c.earliest);
+    EXPECT_LT(recording.remarks[0].t, c.latest);
+    const bool stops = c.load == 0.5;
+    ASSERT_EQ(recording.remarks.size(), stops ? 2u : 1u);
+    if (stops) {
+      EXPECT_EQ(recording.remarks[1].text, "batterie : arrêt, la batterie est vide");
+    }
+    EXPECT_EQ(recording.V[1].back() == 0, stops);
+    for (std::size_t device = 1; device < recording.devices.size(); ++device) {
+      EXPECT_GE(smallest(*recording.devices[device].find("f")), 0);
+      EXPECT_LT(largest(*recording.devices[device].find("f")), 2);
+    }
+  }
+}
+
 // Inverters deliver (E - V)/Z at the voltage that results, shortened to their limit, and find back
 // from a fault that has driven their angles apart.
 TEST(Simulation, IslandRecoversFromLimitedCurrents) {
@@ -282,6 +409,8 @@ TEST(Simulation, SaysWhyItStops) {
   unstable.devices.of<SyncGen>()[0].H = 0;
   Chain ideal = chain;
   ideal.devices.of<Grid>()[0].zth = 0;
+  Chain busbar = ideal;  // behind a closed switch
+  busbar.net.lines[0] = {.i = 0, .j = 1, .x = 1e-9, .is_contact = true};
   Chain outside = chain;
   outside.devices.of<SyncGen>()[0].bus = 2;
   Chain loose = chain;
@@ -298,6 +427,9 @@ TEST(Simulation, SaysWhyItStops) {
   const Case cases[] = {
       {unstable, {.t_end = 1}, "RuntimeError: divergence numérique à t = 0.0010 s"},
       {ideal, {.t_end = 1, .events = fault(0, 0, 1)}, "RuntimeError: source idéale Grid court-cir"},
+      {busbar,
+       {.t_end = 1, .events = fault(1, 0, 1)},
+       "RuntimeError: source idéale Grid court-cir"},
       {outside, {}, "IndexError"},
       {loose, {}, "IndexError"},
       {unrated, {}, "ValueError"},
