@@ -71,7 +71,7 @@ struct ShortCircuitResult {
 
   /// Sequence voltage of a port during the fault.
   Complex port_voltage(const Port& port, int sequence) const;
-  /// The same as phase voltages to earth.
+  /// Voltages of its phases to earth during the fault.
   std::array<Complex, 3> phase_voltages(const Port& port) const;
   /// The source voltage E at a port, as transformers pass it on.
   Complex voltage_at_rest(const Port& port) const;

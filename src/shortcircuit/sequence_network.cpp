@@ -60,6 +60,12 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
                     .drawn = {dipole->R, dipole->Xs, dipole->L, dipole->C},
                     .stand_in = stand_in(*dipole)};
     if (const Value* shift = dipole->extra.find("phaseShift")) element.phaseShift = *shift;
+    if (neutral_side_->is_impedance_of_phases(*dipole)) {
+      warn(
+          texts::format("%s : entre une source et le neutre, compte dans chaque phase (une mise à "
+                        "la terre du neutre est un PQbus de derType earthing)",
+                        {dipole->described()}));
+    }
     elements_.push_back(std::move(element));
   }
   for (const Port* star_point : neutral_side_->loose_star_points()) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "fault.h"
 
@@ -212,7 +214,7 @@ TEST(ShortCircuit, ParallelLinesAreCoupled) {
   }
 }
 
-// The same double line, whatever stands at its ends and however its sections are drawn.
+// One double line, whatever stands at its ends and however its sections are drawn.
 TEST(ShortCircuit, CouplingDoesNotDependOnTheDrawing) {
   const auto half = [](const std::string& line, const std::string& span) {
     return element("R_X", "[0.25, 0.75]") + element("R0", "1") + element("X0", "2.5") +
@@ -377,6 +379,12 @@ TEST(ShortCircuit, SourcesBehindAMeterOrAnImpedance) {
       const Complex Z1 = 1.0 / (1.0 / Complex(0.1, 2) + 1.0 / (to_M + Z));
       EXPECT_COMPLEX(fault.result.Z1, Z1, 1e-9) << type << reversed;
       EXPECT_EQ(fault.result.converters.size(), 1u) << type << reversed;
+      EXPECT_EQ(std::ranges::count_if(fault.warnings,
+                                      [](const std::string& warning) {
+                                        return warning.find("compte dans chaque phase") !=
+                                               std::string::npos;
+                                      }),
+                type == "Impedance");
       // The generator drives its current alone: nothing is left of the voltage at A.
       const FaultValues& values = fault.element(generator);
       EXPECT_COMPLEX(values.U[0], values.I[0] * Complex(0, 3) + E, 1e-6) << type << reversed;
@@ -599,6 +607,40 @@ TEST(ShortCircuit, ConvertersAlone) {
   EXPECT_EQ(earth.result.Ik, 0);
   EXPECT_COMPLEX(earth.element(3).U[0], 0, 1e-9);
   EXPECT_NEAR(std::abs(earth.element(3).U[1]), 1.05 * 400, 1e-9);
+}
+
+// Each sequence has a third of the current that the converters give.
+TEST(ShortCircuit, ConvertersAloneFeedAnEarthFault) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "400");
+  drawing.add("PVbus", element("scModel", "inverter") + element("Isk", "90"), "A", "N");
+  drawing.add("PQbus", element("derType", "earthing"), "A", "N");
+  const ComputedFault fault(drawing, "1ph", 1);
+  EXPECT_NEAR(fault.result.Ik, 90, 1e-9);
+  EXPECT_NEAR(std::abs(fault.result.I[0]), 30, 1e-9);
+}
+
+// At 63 kV a fault sees the ohms behind a transformer with the square of its ratio: those of its
+// earthed winding, and of a motor that is rated at 20 kV, whichever way it is drawn.
+TEST(ShortCircuit, SeesOtherLevelsThroughTheRatio) {
+  const std::string motor = element("derType", "motor") + element("imSn", "10") +
+                            element("imRs", "0") + element("imXs", "0.1") +
+                            element("imXm", "1e12") + element("imRr", "1e-9") +
+                            element("imXr", "0.1") + element("imRX", "0");  // 8 ohm
+  for (const bool reversed : {false, true}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "63000");
+    drawing.add("SlackBus", element("V", "63") + element("Xd", "4"), "A", "N");
+    drawing.add("Impedance",
+                element("R_X", "[0, 2]") + element("tapRatio", "3.15") +
+                    element("zeroSequence", "groundIn"),
+                "A", "B");
+    reversed ? drawing.add("PQbus", motor, "N", "B") : drawing.add("PQbus", motor, "B", "N");
+    const ComputedFault fault(drawing, "1ph", 1);
+    const double square = 3.15 * 3.15;
+    EXPECT_COMPLEX(fault.result.Z1, Complex(0, 1 / (1 / 4.0 + 1 / (square * 10))), 1e-6);
+    EXPECT_COMPLEX(fault.result.Z0, Complex(0, square * 2), 1e-9);
+  }
 }
 
 // A client may name a point that no terminal has, but that terminals list as joined to them.
