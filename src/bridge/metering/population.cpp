@@ -9,6 +9,7 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "bridge/metering/random.h"
+#include "machines/induction.h"
 
 namespace ami {
 namespace {
@@ -149,10 +150,11 @@ Stations find_stations(const Topology& topology) {
   Stations stations;
   for (Dipole* dipole : topology.bus_dipoles) {
     if (!is_station(*dipole)) continue;
-    const bool estimated = !dipole->extra.contains("customers");
-    stations.estimated |= estimated;
+    const bool is_machine = induction::is_machine(*dipole);
+    stations.estimated |= !is_machine && !dipole->extra.contains("customers");
     // One customer for 2 kW.
-    const double customers = strict::number(*dipole, "customers", dipole->Pload * 1000 / 2);
+    const double usual = is_machine ? 1 : dipole->Pload * 1000 / 2;
+    const double customers = strict::number(*dipole, "customers", usual);
     const std::string name = dipole->name.value_or("");
     stations.list.push_back({dipole, name.empty() ? topology.names[*dipole->getBusIndex()] : name,
                              as_count(customers, *dipole)});

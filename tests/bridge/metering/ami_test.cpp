@@ -67,6 +67,14 @@ TEST(Ami, LocalProductionIsWhatTheUnitsGive) {
   EXPECT_NEAR(kpi(section, "pertes non techniques (%)"), 0, 1e-3);
 }
 
+TEST(Ami, AMotorIsOneCustomer) {
+  Village village;
+  village.drawing.add("PQbus", "<derType>motor</derType><imSn>1</imSn><Pload>0.7</Pload>", "V",
+                      "N");
+  EXPECT_EQ(kpi(village.run(), "clients (compteurs)"), 101);
+  EXPECT_TRUE(village.study.network->warnings.empty());
+}
+
 TEST(Ami, FindsThieves) {
   Village village("<customers>400</customers><amiFraud>0.1</amiFraud>");
   const std::string section = village.run();
