@@ -6,6 +6,7 @@
 #include "base/series.h"
 #include "bridge/drawing/topology.h"
 #include "der/dispatch/dispatch.h"
+#include "der/opf/opf.h"
 #include "request/request.h"
 
 /// What the economic studies take from a drawing and its request, and what they give back. Powers
@@ -31,6 +32,9 @@ struct Components {
 /// another length.
 Components components(const Topology& topology, std::size_t steps);
 
+/// Gives them to an optimal power flow, each at its bus.
+void add_units(der::OPFProblem& problem, const Components& units, const Topology& topology);
+
 /// One value for each step, besides its length.
 struct EconomicHeader {
   Series load_profile;  ///< multiplies the loads
@@ -46,6 +50,9 @@ EconomicHeader econ_header(const Request& request);
 /// What the grid can deliver at most: `p-import-max` of the request, or as much as the problem may
 /// ever ask for, since a limit far above that spoils the search.
 double import_max(const Request& request, const der::dispatch::DispatchProblem& problem);
+
+/// Series of a plan for the answer. What its problem doesn't have is empty, and left out.
+SeriesByName megawatts(SeriesByName kilowatts);
 
 /// Gives the components what a plan has them do. The plan has them in the same order.
 void set_profiles(const Components& components, const der::dispatch::Schedule& schedule);

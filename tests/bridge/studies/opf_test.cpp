@@ -27,6 +27,25 @@ TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
   EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 1 + 0.2 + 4 * 1.2 * 1.2 / 400, 1e-3);
 }
 
+// At 20 % of its rating the set burns 0.08145 · 1000 + 0.246 · 200 L. The battery has no reason to
+// leave its state of charge.
+TEST(DrawnOptimalPowerFlow, KnowsTheDataOfSetsAndBatteries) {
+  Drawing drawing = feeder();
+  drawing.header("load-profile", "[0.2]").header("price-import", "[200]");
+  drawing.add("PVbus",
+              element("Sn", "1") + element("Pmin", "0.1") + element("fuelPrice", "100") +
+                  element("startCost", "2000"),
+              "2", "N");
+  const int battery = drawing.add("PVbus",
+                                  element("derType", "bess") + element("Emax", "1") +
+                                      element("Sn", "0.2") + element("soc0", "0.8"),
+                                  "2", "N");
+  Drawn drawn(drawing);
+  const std::string section = solve_opf(drawn.network, drawn.request);
+  EXPECT_NE(section.find("<cost>15565</cost>"), std::string::npos) << section;
+  EXPECT_NEAR(drawn.dipole(battery).out_tags.at("socT").get_if<Value::Numbers>()->at(0), 0.8, 1e-6);
+}
+
 TEST(DrawnOptimalPowerFlow, LeavesWhatNobodyTakesOfAGeneratorDrawnAsLoadBus) {
   Drawing drawing = feeder();
   drawing.header("load-profile", "[0.5, 0.4]");
