@@ -136,6 +136,7 @@ void Topology::orient() {
     }
   };
   walk(slack);
+  is_fed_ = reached;
   for (int node = 1; node < n; ++node) {
     if (!reached[node]) walk(node);
   }

@@ -54,6 +54,8 @@ class Topology {
 
   /// The names of all dipoles of the element, joined by "+".
   std::string series_name(const SeriesElement& element) const;
+  /// Whether anything joins its bus to the slack.
+  bool feeds(const Dipole& dipole) const { return is_fed_[*dipole.getBusIndex()]; }
   /// The one of its nodes that the other feeds.
   int downstream(const SeriesElement& element) const;
   /// What a branch is at one of its nodes, siemens. Behind a ratio it is another at each end.
@@ -82,4 +84,6 @@ class Topology {
   void name_nodes(const BusTable& table);
   void sort_branches();
   void orient();
+
+  std::vector<char> is_fed_;  // by node
 };

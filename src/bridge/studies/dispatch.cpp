@@ -5,6 +5,7 @@
 #include "base/units.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 
 namespace {
@@ -24,12 +25,33 @@ DrawnUnit<Genset> reference_genset(Dipole& slack) {
   return {&slack, std::move(genset)};
 }
 
-std::string section_of(Network& network, const DispatchResult& result) {
-  SeriesByName series;
-  for (const char* name : {"load", "unused", "grid_import", "grid_export", "shed", "curtail",
-                           "shift_down", "shift_up"}) {
-    if (const Series* kw = result.series.find(name)) series[name] = scaled(*kw, 1e-3);
+// What an open switch cuts off from the slack takes no part; load may not go without supply unseen.
+void check_supply(const Topology& topology) {
+  std::vector<std::string> loads, others;
+  for (const Dipole* dipole : topology.bus_dipoles) {
+    if (topology.feeds(*dipole)) continue;
+    const bool consumes = dipole->Pload > 0 || special(*dipole) == Special::ev;
+    (consumes ? loads : others).push_back(dipole->described());
   }
+  if (!loads.empty()) {
+    throw refusal(texts::format("charges non alimentées : %s", {texts::join(loads, ", ")}));
+  }
+  if (!others.empty()) {
+    topology.net.warnOnce(texts::format(
+        "non reliés au bus balancier, sans effet sur ce calcul : %s", {texts::join(others, ", ")}));
+  }
+}
+
+std::string section_of(Network& network, const DispatchResult& result) {
+  const Schedule& plan = result.schedule;
+  const SeriesByName series = megawatts({{"load", plan.load},
+                                         {"unused", plan.unused},
+                                         {"grid_import", plan.grid_import},
+                                         {"grid_export", plan.grid_export},
+                                         {"shed", plan.shed},
+                                         {"curtail", plan.curtail},
+                                         {"shift_down", plan.shift_down},
+                                         {"shift_up", plan.shift_up}});
   Indicators kpi = result.kpi;
   for (const auto& [item, cost] : result.breakdown) kpi["coût " + item] = cost;
   return kpi_section(network, "dispatch", result.cost, kpi, series, result.status);
@@ -39,7 +61,8 @@ std::string section_of(Network& network, const DispatchResult& result) {
 
 std::string solve_dispatch(Network& network, const Request& request) {
   const Topology topology(network);
-  Site site(topology, request);
+  check_supply(topology);
+  Site site(topology, request, [&](const Dipole& dipole) { return topology.feeds(dipole); });
   Dipole& slack = *topology.slack_dipole;
   const bool on_grid = equipment::der_type(slack, "grid") != "diesel";
   if (!on_grid) site.add(reference_genset(slack));

@@ -32,6 +32,34 @@ TEST(DrawnDispatch, OfAnIslandRunsItsReferenceSet) {
             "SlackBus1 : puissance Sn (MVA) du groupe de référence manquante");
 }
 
+// Behind an open breaker stand a cable and, at its end, what `unit` says.
+TEST(DrawnDispatch, TakesOnlyWhatTheSlackFeeds) {
+  const auto cut_off = [](const std::string& unit, const std::string& state = "open") {
+    Drawing drawing;
+    drawing.add("SlackBus", "", "1", "N");
+    drawing.add("PQbus", element("Pload", "1"), "1", "N");
+    drawing.add("Switch", element("state", state), "1", "2");
+    drawing.add("Impedance", element("R_X", "[1, 1]"), "2", "3");
+    drawing.add("PVbus", element("derType", "pv") + element("Pgen", "0.4"), "3", "N");
+    if (!unit.empty()) drawing.add("PQbus", unit, "3", "N");
+    return drawing;
+  };
+  const auto bought = [&](const std::string& unit, const std::string& state) {
+    Drawn drawn(cut_off(unit, state));
+    solve_dispatch(drawn.network, drawn.request);
+    EXPECT_EQ(drawn.network.warnings.size(), state == "open") << unit;
+    return drawn.dipole(1).out_tags.at("Pt").get_if<Series>()->at(0);
+  };
+  EXPECT_NEAR(bought("", "closed"), 0.6, 1e-9);
+  EXPECT_NEAR(bought("", "open"), 1, 1e-9);
+  EXPECT_NEAR(bought(element("Pgen", "0.1"), "open"), 1, 1e-9);
+  for (const std::string& load : {element("Pload", "0.1"), element("derType", "ev")}) {
+    Drawn drawn(cut_off(load));
+    EXPECT_EQ(refusal_of([&] { solve_dispatch(drawn.network, drawn.request); }),
+              "charges non alimentées : PQbus6");
+  }
+}
+
 TEST(EconomicSection, WarnsOfAPlanThatIsNotProven) {
   Network network;
   kpi_section(network, "dispatch", 0, {}, {}, "Optimal");
