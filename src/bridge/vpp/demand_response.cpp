@@ -141,11 +141,16 @@ bool DemandResponse::asks() const {
 
 DemandResponse combine(const std::vector<DREvent>& events, const Series& price,
                        const Series& baseline, const Series& levels) {
-  DemandResponse all{.price = price, .request = Series(price.size())};
+  DemandResponse all{
+      .price = price, .request = Series(price.size()), .ceiling = Series(price.size(), INFINITY)};
   for (const DREvent& event : events) {
     const double share = event.signal == Signal::simple ? share_of(event.value, levels) : 0;
+    const bool asks_for_less = event.signal == Signal::load_dispatch ? event.value > 0 : share > 0;
     for (std::size_t step = 0; step < price.size(); ++step) {
       if (!event.mask[step]) continue;
+      // Also where nothing was taken before: there is nothing to give up, but nothing to add
+      // either.
+      if (asks_for_less) all.ceiling[step] = baseline[step];
       double& request = all.request[step];
       if (event.signal == Signal::electricity_price) {
         all.price[step] += event.value;

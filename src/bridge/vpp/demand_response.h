@@ -42,8 +42,10 @@ std::vector<bool> steps_of(const std::vector<DREvent>& events);
 
 /// All events together, step by step.
 struct DemandResponse {
-  Series price;          ///< of imports, with what the events add
-  Series request;        ///< kW to give up; the largest where events overlap
+  Series price;    ///< of imports, with what the events add
+  Series request;  ///< kW to give up; the largest where events overlap
+  /// Exchange that the plant may not exceed while less is asked of it, kW; infinite elsewhere.
+  Series ceiling;
   double incentive = 0;  ///< the highest of all events
   double penalty = 0;
 

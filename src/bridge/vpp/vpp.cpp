@@ -73,6 +73,7 @@ Response plan_without_events(const Site& plant, const Request& request,
 
 DispatchProblem with_events(DispatchProblem problem, const Response& response) {
   problem.grid->price_import = response.asked.price;
+  problem.exchange_max = response.asked.ceiling;
   if (response.asked.asks()) {
     problem.dr_baseline = response.baseline;
     problem.dr_request = response.asked.request;
@@ -218,11 +219,14 @@ void add_constraints(Indicators& kpi, const NetworkState& state, const Request& 
 SeriesByName series_of(const Site& plant, const DispatchResult& result,
                        const std::optional<Response>& response, const Flexibility& left,
                        const NetworkState& state) {
-  SeriesByName series;
-  for (const char* name : {"load", "unused", "grid_import", "grid_export", "curtail",
-                           "dr_delivered", "reserve_offer"}) {
-    if (const Series* kw = result.series.find(name)) series[name] = scaled(*kw, 1 / kilo);
-  }
+  const Schedule& plan = result.schedule;
+  SeriesByName series = megawatts({{"load", plan.load},
+                                   {"unused", plan.unused},
+                                   {"grid_import", plan.grid_import},
+                                   {"grid_export", plan.grid_export},
+                                   {"curtail", plan.curtail},
+                                   {"dr_delivered", plan.dr_delivered},
+                                   {"reserve_offer", plan.reserve_offer}});
   if (response) {
     series["échange sans évènement (référence)"] = scaled(response->baseline, 1 / kilo);
     series["effacement demandé"] = scaled(response->asked.request, 1 / kilo);

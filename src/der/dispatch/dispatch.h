@@ -108,6 +108,8 @@ struct DispatchProblem {
   /// Steps at which the site takes as little from the grid as it can at the same cost; empty for
   /// none.
   std::vector<bool> spared;
+  /// Import less export at most; infinite where nothing limits it.
+  std::optional<Series> exchange_max;
 
   // What a virtual power plant or its grid operator asks; without a grid it has no meaning.
   std::optional<Series> vpp_target;   ///< import less export to be kept to

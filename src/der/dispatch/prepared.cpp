@@ -69,6 +69,7 @@ DispatchProblem prepared(DispatchProblem problem, bool same_names) {
   if (problem.grid) {
     stretch(problem.grid->price_import, steps, "price_import");
     stretch(problem.grid->price_export, steps, "price_export");
+    stretch(problem.exchange_max, steps, "exchange_max");
     stretch(problem.vpp_target, steps, "vpp_target");
     stretch(problem.dr_request, steps, "dr_request");
     stretch(problem.dr_baseline, steps, "dr_baseline");

@@ -73,6 +73,7 @@ TEST(DemandResponse, CombinesEvents) {
       combine(events, {100, 100, 100, 100}, {1000, 2000, -50, 0}, {0.1, 0.2, 0.4});
   EXPECT_EQ(all.request, (Series{200, 400, 300, 0}));
   EXPECT_EQ(all.price, (Series{110, 110, 110, 125}));
+  EXPECT_EQ(all.ceiling, (Series{1000, 2000, -50, INFINITY}));
   EXPECT_EQ(all.incentive, 300);
   EXPECT_EQ(all.penalty, 7);
   EXPECT_THROW(combine(events, {0, 0, 0, 0}, {1, 1, 1, 1}, {NAN}), Error);
@@ -152,6 +153,19 @@ TEST(Vpp, GivesUpNothingThatItNeedNotTake) {
     EXPECT_NEAR(series_named(section, "échange sans évènement (référence)")[hour], 1, 1e-6);
     EXPECT_NEAR(kpi(section, "coût sans évènement (F)"), 80 * (4000 + 50 / 0.92), 1);
   }
+}
+
+// The batteries supply the whole load at one step of the event, so its level asks for nothing
+// there. What is given up at the other step may not be bought at that one instead.
+TEST(Vpp, TakesNoMoreDuringAnEventThanWithoutIt) {
+  Plant plant;
+  plant.drawing.header("price-import", "[60, 180, 180, 180]");
+  plant.drawing.add("PVbus", "<derType>bess</derType><Pgen>1</Pgen><Emax>2</Emax>", "A", "N");
+  plant.drawing.elements("<dr-event start=\"1\" end=\"3\" signal=\"SIMPLE\" value=\"3\"/>");
+  const std::string section = plant.run();
+  const Series without = series_named(section, "échange sans évènement (référence)");
+  const Series exchange = series_named(section, "échange au poste");
+  for (const int step : {1, 2}) EXPECT_LE(exchange[step], without[step] + 1e-6);
 }
 
 // 35 A at 20 kV are 1.2 MVA. Load that is moved into a step must be seen there.
