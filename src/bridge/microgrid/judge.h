@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "bridge/microgrid/limits.h"
@@ -14,9 +15,10 @@ struct IslandCurves {
   std::vector<const Series*> voltages;  ///< of its buses, pu
 };
 
-/// Adds the indicators and checks of frequency and voltage after a disturbance. `settle_from` is
-/// the time from which the frequency has to settle.
+/// Adds the indicators and checks of frequency and voltage after a disturbance. An island that has
+/// come back to the grid has to settle from then on, at the nominal frequency; any other one from
+/// the disturbance on, wherever it ends.
 void judge(const std::string& code, const IslandCurves& curves, const Limits& limits,
-           double disturbance, double settle_from, TestOutcome& outcome);
+           double disturbance, std::optional<double> reconnection, TestOutcome& outcome);
 
 }  // namespace microgrid

@@ -12,7 +12,7 @@ struct Limits {
   double f_nom;         ///< Hz
   double f_min, f_max;  ///< Hz
   double f_band;        ///< Hz, of the final frequency around the nominal one
-  double settle_band;   ///< Hz, around the final frequency
+  double settle_band;   ///< Hz, around the frequency at which the island settles
   double settle_max;    ///< s
   double rocof_max;     ///< Hz/s
   double rocof_window;  ///< s

@@ -145,6 +145,29 @@ class Tests {
   std::atomic<std::size_t> next_ = 0;
 };
 
+// Motors would start while an island is judged: they stand still instead.
+void warn_of_starts(const der::rms::Devices& devices, Network& network) {
+  std::vector<std::string> names;
+  for (const auto& motor : devices.of<der::rms::InductionMachine>()) {
+    if (motor.starts_later()) names.push_back(motor.name);
+  }
+  if (names.empty()) return;
+  network.warnOnce(texts::format(
+      "démarrages de moteurs non simulés, à l'arrêt pendant les essais de l'îlot : %s",
+      {texts::join(names, ", ")}));
+}
+
+void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network) {
+  for (const std::string& code : codes) {
+    for (const std::string& name : tests[code].small_batteries) {
+      network.warnOnce(
+          name +
+          " : puissance limitée par son énergie pendant les essais (Emax se vide en une heure au "
+          "plus vite)");
+    }
+  }
+}
+
 const char* word(bool truth) { return truth ? "true" : "false"; }
 
 void append_head(std::string& section, const Bench& bench) {
@@ -226,7 +249,9 @@ std::string solve_microgrid_test(Network& network, const Request& request) {
   const Simulation simulation = read_simulation(request);
   const Bench bench(network, request);
   const Limits limits(request, bench.rms.sim.net.f);
+  warn_of_starts(bench.rms.sim.devices, network);
   const Tests tests(bench, request, limits, simulation, codes);
+  warn_of_batteries(codes, tests, network);
   const std::string section = section_of(bench, codes, tests);
   const TestOutcome* unplanned = tests.find("T1");
   if (unplanned && unplanned->recording) write_curves(bench.rms, *unplanned->recording);

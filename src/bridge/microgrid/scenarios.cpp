@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/microgrid/judge.h"
 #include "der/dynamics/events.h"
+#include "der/dynamics/power_range.h"
 #include "der/dynamics/synchronizer.h"
 #include "request/answer_format.h"
 
@@ -24,11 +26,13 @@ using Events = std::vector<Event>;
 struct Script {
   Events events;
   double disturbance = T_ISLAND;
+  std::optional<double> t_end = {};  ///< s, when it may take longer than the request asks for
 };
 
 /// What a script is written for.
 struct Setting {
   const Bench& bench;
+  const Limits& limits;
   const Simulation& simulation;
   TestOutcome& outcome;  ///< takes the reason when there is no script
 };
@@ -89,14 +93,25 @@ std::optional<Script> planned(const Setting& setting) {
   return script;
 }
 
+// The island has all of the time that the limits allow to come back, and then to settle. Whoever
+// sets them to hours doesn't want to see those.
 std::optional<Script> reconnection(const Setting& setting) {
+  constexpr double longest = 60;  // s
+  constexpr double margin = 1;    // s, beyond the limit of the settling
   const Bench& bench = setting.bench;
-  return Script{
-      {opening(bench, T_ISLAND),
-       der::rms::reconnect({.line = bench.pcc,
-                            .t = T_EVENT,
-                            .timeout = std::max(1.0, setting.simulation.t_end - T_EVENT - 0.5),
-                            .name = bench.pcc_name()})}};
+  const double timeout = std::max(std::min(setting.limits.resync_max, longest),
+                                  setting.simulation.t_end - T_EVENT - 0.5);
+  const double latest = T_EVENT + timeout + 0.5;
+  const auto give_up = [](RMSSimulator& simulator) {
+    simulator.is_over = simulator.reconnections.empty();
+  };
+  return Script{.events = {opening(bench, T_ISLAND),
+                           der::rms::reconnect({.line = bench.pcc,
+                                                .t = T_EVENT,
+                                                .timeout = timeout,
+                                                .name = bench.pcc_name()}),
+                           {latest, give_up}},
+                .t_end = latest + std::clamp(setting.limits.settle_max, 0.0, longest) + margin};
 }
 
 // At the bus with the largest load, whose power factor the step has.
@@ -158,7 +173,7 @@ struct Sampling {
   std::size_t thinning;  ///< records from one that is shown to the next
 };
 
-Series thinned(const Series& series, std::size_t every) {
+Series thinned(std::span<const double> series, std::size_t every) {
   Series result;
   for (std::size_t k = 0; k < series.size(); k += every) result.push_back(series[k]);
   return result;
@@ -191,6 +206,28 @@ Series lowest(const std::vector<const Series*>& voltages) {
   return result;
 }
 
+// A battery gives at most what empties it in an hour. Has it wanted more?
+std::vector<std::string> small_batteries(const Bench& bench, const Recording& recording) {
+  constexpr double share = 0.98;  // of its limit, which moves with the state of charge
+  std::vector<std::string> names;
+  const der::rms::Devices& devices = bench.rms.sim.devices;
+  for (int place = 0; place < devices.size(); ++place) {
+    if (!bench.island[devices.bus(place)]) continue;
+    devices.visit(place, [&](const auto& source) {
+      if constexpr (requires { source.battery; }) {
+        const der::rms::PowerRange own{source.pmin, source.pmax};
+        const der::rms::PowerRange left = own.at_start(source.battery, source.s_mva);
+        const auto [least, most] = std::ranges::minmax(*recording.devices[place].find("P"));
+        if ((left.pmax < own.pmax && most >= share * left.pmax) ||
+            (left.pmin > own.pmin && least <= share * left.pmin)) {
+          names.push_back(source.name);
+        }
+      }
+    });
+  }
+  return names;
+}
+
 void judge_reconnection(std::optional<double> closing, const Limits& limits, TestOutcome& outcome) {
   const std::string name = "reconnexion (synchro-check)";
   if (!closing) {
@@ -209,14 +246,16 @@ void judge_reconnection(std::optional<double> closing, const Limits& limits, Tes
 TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limits& limits,
                          const Simulation& simulation) {
   TestOutcome outcome;
-  const auto script = scripts.at(code)({bench, simulation, outcome});
+  const auto script = scripts.at(code)({bench, limits, simulation, outcome});
   if (!script) return outcome;
   const Sampling sampling(simulation);
-  // All tests may run at the same time.
-  const double values = der::rms::most_values / static_cast<double>(scripts.size());
+  const double t_end = script->t_end.value_or(simulation.t_end);
+  // All tests may run at the same time. A longer one keeps as much of each second.
+  const double values =
+      der::rms::most_values / static_cast<double>(scripts.size()) * t_end / simulation.t_end;
   Recording recording;
   try {
-    recording = bench.simulator().run({.t_end = simulation.t_end,
+    recording = bench.simulator().run({.t_end = t_end,
                                        .dt = simulation.dt,
                                        .record_every = sampling.every,
                                        .events = script->events,
@@ -234,16 +273,23 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
   if (!recording.reconnections.empty()) closing = recording.reconnections.front();
   const Series frequency = bench.frequency(recording);
   const std::vector<const Series*> voltages = island_voltages(bench, recording);
-  judge(code, {recording.t, frequency, voltages}, limits, script->disturbance,
-        closing.value_or(script->disturbance), outcome);
+  judge(code, {recording.t, frequency, voltages}, limits, script->disturbance, closing, outcome);
+  outcome.small_batteries = small_batteries(bench, recording);
   const double exchange = bench.p_pcc * bench.rms.sb;
   if (code == "T2") outcome.kpi["T2 échange au poste avant ouverture (MW)"] = exchange;
   if (code == "T1" || code == "T3") outcome.kpi[code + " échange au poste perdu (MW)"] = exchange;
   if (code == "T3") judge_reconnection(closing, limits, outcome);
 
-  outcome.t = thinned(recording.t, sampling.thinning);
-  outcome.frequency = thinned(frequency, sampling.thinning);
-  outcome.v_min = thinned(lowest(voltages), sampling.thinning);
+  // The answer has one list of times for all tests.
+  const auto end = std::ranges::upper_bound(recording.t, simulation.t_end + simulation.dt / 2);
+  const auto shown = [&](const Series& series) {
+    const std::span all(series);
+    return thinned(all.first(std::min<std::size_t>(all.size(), end - recording.t.begin())),
+                   sampling.thinning);
+  };
+  outcome.t = shown(recording.t);
+  outcome.frequency = shown(frequency);
+  outcome.v_min = shown(lowest(voltages));
   if (code == "T1") outcome.recording = thinned(std::move(recording), sampling.thinning);
   return outcome;
 }

@@ -98,6 +98,7 @@ Recording RMSSimulator::run(const RunOptions& options) {
   strays_.clear();
   is_lost_.assign(devices.size(), false);
   dirty = true;
+  is_over = false;
 
   Recording recording = blank(devices, net.n, steps / options.record_every + 1, options.values);
   auto event = events.begin();
@@ -111,7 +112,7 @@ Recording RMSSimulator::run(const RunOptions& options) {
     take_log(recording);
     solve();
     if (k % options.record_every == 0) record(recording);
-    if (k == steps) break;
+    if (k == steps || is_over) break;
     step(options.dt);
     t_ = static_cast<double>(k + 1) * options.dt;
     if (!is_finite(x_)) throw diverged(t_);

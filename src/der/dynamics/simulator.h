@@ -65,6 +65,7 @@ class RMSSimulator {
   Series reconnections;             ///< times at which islands came back to the grid
   std::vector<LogEntry> log_extra;  ///< goes into the record of events
   bool dirty = true;                ///< the network or a parameter has changed since it was solved
+  bool is_over = false;             ///< ends the run here, before its time
 
   /// The present voltage of a bus.
   Complex voltage(int bus);

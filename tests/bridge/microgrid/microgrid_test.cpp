@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <sstream>
 
 #include "drawn_study.h"
 
@@ -18,11 +20,9 @@ struct Island {
   Drawing drawing;
   DrawnStudy study;
 
-  explicit Island(const std::string& tests,
-                  const std::string& battery = "<derType>bess</derType>") {
-    drawing.header("grid-voltage", "20000")
-        .header("mg-pcc", "Impedance2")
-        .header("mg-tests", tests);
+  explicit Island(const std::string& tests, const std::string& battery = "<derType>bess</derType>",
+                  const std::string& coupling = "Impedance2") {
+    drawing.header("grid-voltage", "20000").header("mg-pcc", coupling).header("mg-tests", tests);
     drawing.add("SlackBus", "<V>20</V>", "G", "N");
     drawing.add("Impedance", "<R_X>[0.01, 0.1]</R_X>", "G", "I");
     if (!battery.empty()) {
@@ -63,6 +63,70 @@ TEST(Microgrid, TheVerdictDoesNotDependOnHowItIsComputedAndShown) {
     EXPECT_EQ(kpi(coarse, name), kpi(section, name)) << name;
     EXPECT_FALSE(std::isnan(kpi(section, name)));
   }
+}
+
+// A set without damping swings against the grid for longer than the test asks for.
+TEST(Microgrid, WaitsUntilAnIslandHasSettledAtTheGrid) {
+  Island island("T1, T3");
+  island.drawing.add("PVbus", "<V>20</V><Pgen>0.6</Pgen><Sn>1</Sn><derType>diesel</derType>", "I",
+                     "N");
+  const std::string section = island.run();
+  EXPECT_TRUE(holds(section, "<test code=\"T3\" result=\"fail\""));
+  EXPECT_GT(kpi(section, "T3 stabilisation (s)"), 5);
+  // The curves of both tests have the times of the answer.
+  std::vector<std::ptrdiff_t> lengths;
+  std::istringstream lines(section);
+  for (std::string line; std::getline(lines, line);) {
+    if (holds(line, "<t>") || holds(line, "<series"))
+      lengths.push_back(std::ranges::count(line, ','));
+  }
+  EXPECT_EQ(lengths, std::vector<std::ptrdiff_t>(5, 600));
+}
+
+// What an open breaker cuts off neither helps the island nor takes from it.
+TEST(Microgrid, KnowsWhatHangsOnItsCoupling) {
+  Island alone("T1, T6");
+  Island island("T1, T6");
+  island.drawing.add("Switch", "<state>open</state>", "I", "S");
+  island.drawing.add("Impedance", "<R_X>[0.1, 0.1]</R_X>", "S", "S2");
+  island.drawing.add("PVbus", "<V>20</V><Pgen>0</Pgen><Sn>1</Sn><derType>diesel</derType>", "S2",
+                     "N");
+  const std::string section = island.run();
+  const std::string without = alone.run();
+  EXPECT_TRUE(holds(section, "<island-forming>PVbus3</island-forming>"));
+  EXPECT_TRUE(holds(section, "<island-load>1</island-load>"));
+  for (const char* name : {"T1 nadir (Hz)", "T6 énergie non distribuée îloté (kWh)"}) {
+    EXPECT_NEAR(kpi(section, name), kpi(without, name), 1e-3) << name;
+  }
+}
+
+// Three buildings of 0.3 MW on one busbar are more than a pump of 0.5 MW, whatever breakers stand
+// before them.
+TEST(Microgrid, AddsLoadWhereMostIsDrawn) {
+  for (const bool has_breakers : {false, true}) {
+    Island island("T4");
+    island.drawing.add("Impedance", "<R_X>[20, 20]</R_X>", "I", "P");
+    island.drawing.add("PQbus", "<Pload>1.2</Pload>", "P", "N");
+    for (const std::string building : {"A", "B", "C"}) {
+      if (has_breakers) island.drawing.add("Switch", "<state>closed</state>", "I", building);
+      island.drawing.add("PQbus", "<Pload>0.3</Pload>", has_breakers ? building : "I", "N");
+    }
+    const std::string section = island.run();
+    EXPECT_TRUE(holds(section, "échelon de charge")) << section;
+    EXPECT_FALSE(holds(section, "MW au bus PQbus6")) << section;
+  }
+}
+
+TEST(Microgrid, SaysThatNoMotorStarts) {
+  Island island("T1");
+  island.drawing.add("PQbus",
+                     "<derType>motor</derType><imSn>0.2</imSn><imStart>3</imStart>"
+                     "<name>pompe</name>",
+                     "I", "N");
+  island.run();
+  EXPECT_EQ(island.study.network->warnings,
+            std::vector<std::string>{"démarrages de moteurs non simulés, à l'arrêt pendant les "
+                                     "essais de l'îlot : pompe"});
 }
 
 // With steps longer than the test nothing would happen in it.
@@ -126,6 +190,13 @@ TEST(Microgrid, RefusesWhatItCannotTest) {
   ring.drawing.add("Impedance", "<R_X>[1, 1]</R_X>", "I2", "I");
   ring.drawing.add("PQbus", "<Pload>0.1</Pload>", "I2", "N");
   EXPECT_EQ(ring.refusal(),
+            "l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
+  Island cut_off("T1", "<derType>bess</derType>", "behind");
+  cut_off.drawing.add("Switch", "<state>open</state>", "G", "J");
+  cut_off.drawing.add("PVbus", "<V>20</V><Sn>1</Sn>", "J", "N");
+  cut_off.drawing.add("Impedance", "<R_X>[1, 1]</R_X><name>behind</name>", "J", "K");
+  cut_off.drawing.add("PQbus", "", "K", "N");
+  EXPECT_EQ(cut_off.refusal(),
             "l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
   Drawing unnamed;
   unnamed.header("grid-voltage", "20000").add("SlackBus", "<V>20</V>", "G", "N");
