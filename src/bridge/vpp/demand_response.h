@@ -44,7 +44,8 @@ std::vector<bool> steps_of(const std::vector<DREvent>& events);
 struct DemandResponse {
   Series price;    ///< of imports, with what the events add
   Series request;  ///< kW to give up; the largest where events overlap
-  /// Exchange that the plant may not exceed while less is asked of it, kW; infinite elsewhere.
+  /// Exchange that the plant may not exceed where an event finds nothing to give up, kW; infinite
+  /// elsewhere.
   Series ceiling;
   double incentive = 0;  ///< the highest of all events
   double penalty = 0;

@@ -73,7 +73,9 @@ TEST(DemandResponse, CombinesEvents) {
       combine(events, {100, 100, 100, 100}, {1000, 2000, -50, 0}, {0.1, 0.2, 0.4});
   EXPECT_EQ(all.request, (Series{200, 400, 300, 0}));
   EXPECT_EQ(all.price, (Series{110, 110, 110, 125}));
-  EXPECT_EQ(all.ceiling, (Series{1000, 2000, -50, INFINITY}));
+  EXPECT_EQ(all.ceiling, Series(4, INFINITY));
+  EXPECT_EQ(combine(events, {0, 0, 0, 0}, {-50, 0, -50, 0}, {0.1, 0.2}).ceiling,
+            (Series{-50, 0, INFINITY, INFINITY}));
   EXPECT_EQ(all.incentive, 300);
   EXPECT_EQ(all.penalty, 7);
   EXPECT_THROW(combine(events, {0, 0, 0, 0}, {1, 1, 1, 1}, {NAN}), Error);
