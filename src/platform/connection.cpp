@@ -33,10 +33,12 @@ void Connection::send(std::string_view text, const Deadline& deadline) {
   }
 }
 
+void Connection::interrupt() const { shutdown(socket(), SHUT_RD); }
+
 void Connection::finish(double idle_seconds, const Deadline& deadline) {
   end_session();
   shutdown(socket(), SHUT_WR);
-  std::array<char, 65536> dropped;
+  std::array<char, 16384> dropped;  // small, since thousands of threads may be here
   while (!deadline.passed() && wait_for(socket(), POLLIN, Deadline(idle_seconds))) {
     const ssize_t count = recv(socket(), dropped.data(), dropped.size(), 0);
     if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR)) return;

@@ -1,6 +1,7 @@
 #include "platform/memory.h"
 
 #include <malloc.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -32,6 +33,12 @@ void keep_little() {
   // A text that is mapped by itself costs a page fault for every 4 kB, each time anew.
   mallopt(M_MMAP_THRESHOLD, 32 * megabyte);
   mallopt(M_TRIM_THRESHOLD, 64 * megabyte);
+  // To map the usual 8 MB takes half of the time in which a thread starts.
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, megabyte / 4);
+  pthread_setattr_default_np(&attributes);
+  pthread_attr_destroy(&attributes);
 }
 
 }  // namespace memory

@@ -16,7 +16,7 @@ void release();
 std::size_t held();
 
 /// Keeps no more than a few large texts take: for a process that only passes them on, in many
-/// threads. To be called once, before any thread starts.
+/// threads, whose stacks are then small. To be called once, before any thread starts.
 void keep_little();
 
 }  // namespace memory

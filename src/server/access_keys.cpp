@@ -85,6 +85,28 @@ std::vector<AccessKey> read_entries(const std::string& path) {
   return entries;
 }
 
+// Where the element `api-key` stands in a text; of no length when there is none.
+struct KeyElement {
+  std::size_t start = 0;
+  std::size_t length = 0;
+  std::string_view key;
+};
+
+KeyElement find_element(std::string_view text) {
+  constexpr std::string_view start_tag = "<api-key>", end_tag = "</api-key>";
+  for (std::size_t start = texts::find(text, start_tag); start != std::string::npos;) {
+    const std::size_t value_start = start + start_tag.size();
+    const std::size_t end = text.find('<', value_start);
+    if (end == std::string::npos) break;
+    const std::string_view value = texts::trim(text.substr(value_start, end - value_start));
+    if (text.substr(end).starts_with(end_tag) && !texts::has_space(value)) {
+      return {start, end + end_tag.size() - start, value};
+    }
+    start = text.find(start_tag, end);
+  }
+  return {};
+}
+
 }  // namespace
 
 AccessKeys::AccessKeys(std::string path) : path_(std::move(path)) { current_entries(); }
@@ -176,22 +198,13 @@ std::vector<AccessKey> list_keys(const std::string& path) {
   return files::stamp(path) ? read_entries(path) : std::vector<AccessKey>{};
 }
 
+std::string_view find_key(std::string_view text) { return find_element(text).key; }
+
 Extraction extract_key(std::string text) {
-  constexpr std::string_view start_tag = "<api-key>", end_tag = "</api-key>";
-  for (std::size_t start = texts::find(text, start_tag); start != std::string::npos;) {
-    const std::size_t value_start = start + start_tag.size();
-    const std::size_t end = text.find('<', value_start);
-    if (end == std::string::npos) break;
-    const std::string_view all = text;
-    const std::string_view value = texts::trim(all.substr(value_start, end - value_start));
-    if (all.substr(end).starts_with(end_tag) && !texts::has_space(value)) {
-      std::string key(value);
-      text.erase(start, end + end_tag.size() - start);
-      return {std::move(key), std::move(text)};
-    }
-    start = text.find(start_tag, end);
-  }
-  return {"", std::move(text)};
+  const KeyElement element = find_element(text);
+  std::string key(element.key);
+  text.erase(element.start, element.length);
+  return {std::move(key), std::move(text)};
 }
 
 }  // namespace access_keys

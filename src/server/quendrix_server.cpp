@@ -11,6 +11,8 @@ namespace {
 
 // What a server without clients keeps for the next ones, bytes.
 constexpr std::size_t usual_memory = 64 << 20;
+// How long a client may keep silent while others can't be served, s.
+constexpr double patience = 1;
 
 }  // namespace
 
@@ -34,8 +36,10 @@ void QuendrixServer::start(Listener::Client client) {
       std::thread([this, waiting] { converse(std::move(*waiting)); }).detach();
       return;
     } catch (const std::system_error& failure) {
-      // The system has no room for another thread; it will when some client has been served.
+      // The system has no room for another thread; it will when some client has been served, or
+      // turns out to keep silent.
       console::report(std::string("connexion en attente : ") + failure.what());
+      service.reception.end_silent(patience);
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
   }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <thread>
 
 #include "client.h"
@@ -59,6 +60,20 @@ TEST_F(ExchangeTest, ARequestHasALimitedTimeToArrive) {
   Client client(server_.port());
   client.send("<solve>");
   EXPECT_EQ(client.receive(), "");
+}
+
+TEST_F(ExchangeTest, SilentClientsCanBeEnded) {
+  Client begun(server_.port()), silent(server_.port());
+  begun.send("<solve>");
+  std::atomic<bool> are_ended = false;
+  std::thread other([&] {
+    while (!are_ended) server_.service.reception.end_silent(0);
+  });
+  const std::string busy = error("serveur occupé : réessayez dans un instant");
+  EXPECT_EQ(begun.receive(), busy);
+  EXPECT_EQ(silent.receive(), busy);
+  are_ended = true;
+  other.join();
 }
 
 TEST_F(ExchangeTest, TheLargestRequestAndTheNext) {

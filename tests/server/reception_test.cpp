@@ -1,67 +1,109 @@
 #include "server/reception.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
-#include <array>
+#include <condition_variable>
 #include <deque>
 #include <future>
 
 namespace {
 
-// Far more than fits into the buffers between two sockets: once it is sent, most of it was
-// received.
-const std::string large(2'000'000, ' ');
+const std::string end = "</dipoles>";
 
-// A client whose request is being received.
-class Sender {
+// A client whose request arrives piece by piece, and holds its memory as long as this object lives.
+class Sender : Connection {
  public:
-  explicit Sender(Reception& reception) {
-    std::array<int, 2> ends;
-    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends.data()) != 0) throw_system_error("socketpair");
-    socket_ = Descriptor(ends[0]);
-    fcntl(ends[1], F_SETFL, O_NONBLOCK);
-    request_ = std::async(std::launch::async, [&reception, end = ends[1]] {
-      Connection connection(Descriptor(end), "client");
-      return reception.receive(connection);
-    });
+  explicit Sender(Reception& reception, bool is_known = false)
+      : Connection(Descriptor(), "client"),
+        arrival_(reception, *this, [=](std::string_view) { return is_known; }),
+        result_(std::async(std::launch::async, [this] { return receive_all(); })) {}
+  ~Sender() override { send(""); }
+
+  /// Returns once the server has taken the text and awaits more, or has the whole request.
+  Sender& send(std::string_view text) {
+    std::unique_lock lock(mutex_);
+    text_ = text;
+    is_sent_ = true;
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return !is_sent_ || is_over_; });
+    return *this;
   }
 
-  void send(std::string_view text) {
-    while (!text.empty()) {
-      const ssize_t count = ::send(socket_.get(), text.data(), text.size(), MSG_NOSIGNAL);
-      if (count < 0) return;  // the server has closed
-      text.remove_prefix(static_cast<std::size_t>(count));
-    }
-  }
-
-  std::size_t received() { return request_.get().size(); }
+  /// The size of the request, or why it was refused.
+  std::string result() { return result_.get(); }
 
  private:
-  std::future<std::string> request_;  // ends once the socket is closed
-  Descriptor socket_;
+  std::string receive_all() {
+    std::string result;
+    try {
+      result = std::to_string(arrival_.receive().size());
+    } catch (const RequestRefused& refused) {
+      result = refused.reason;
+    }
+    const std::scoped_lock lock(mutex_);
+    is_over_ = true;
+    changed_.notify_all();
+    return result;
+  }
+
+  std::size_t receive(std::span<char> buffer, const Deadline&) override {
+    std::unique_lock lock(mutex_);
+    if (is_sent_ && text_.empty()) {
+      is_sent_ = false;
+      changed_.notify_all();
+    }
+    changed_.wait(lock, [&] { return is_sent_; });
+    const std::size_t count = text_.copy(buffer.data(), buffer.size());
+    text_.remove_prefix(count);
+    return count;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::string_view text_;
+  bool is_sent_ = false, is_over_ = false;
+  Arrival arrival_;
+  std::future<std::string> result_;
 };
 
-TEST(Reception, LargeRequestsThatLieUnfinishedLeaveRoomForOthers) {
+const std::string large(1'000'000, ' ');
+
+TEST(Reception, ASilentClientMakesRoom) {
   Reception reception;
-  std::deque<Sender> unfinished;
-  for (int k = 0; k < 20; ++k) unfinished.emplace_back(reception).send(large);
+  reception.memory = 3'500'000;
+  std::deque<Sender> senders;
+  for (int k = 0; k < 3; ++k) senders.emplace_back(reception).send(large);
+  senders[0].send(" ");
+  EXPECT_EQ(Sender(reception).send(large).send(end).result(), "1000010");
+  EXPECT_EQ(senders[0].send(end).result(), "1000011");
+  // Which of the others it was depends on how long they took.
+  const std::set results = {senders[1].send(end).result(), senders[2].send(end).result()};
+  EXPECT_EQ(results, (std::set<std::string>{"1000010", "serveur occupé"}));
+}
 
-  Sender small(reception);
-  small.send("<dipoles></dipoles>");
-  EXPECT_EQ(small.received(), 19u);
-
+TEST(Reception, FinishedRequestsKeepTheirRoomUntilTheyAreAnswered) {
+  Reception reception;
+  reception.memory = 2'500'000;
   reception.room_seconds = 0;
-  Sender refused(reception);
-  refused.send(large);
-  EXPECT_THROW(refused.received(), RequestRefused);
+  std::deque<Sender> finished;
+  for (int k = 0; k < 2; ++k) finished.emplace_back(reception).send(large).send(end);
+  EXPECT_EQ(Sender(reception).send(large).result(), "serveur occupé");
+  EXPECT_EQ(Sender(reception).send(std::string(30'000, ' ')).send(end).result(), "30010");
+  finished.pop_front();
+  EXPECT_EQ(Sender(reception).send(large).send(end).result(), "1000010");
+}
 
-  unfinished.front().send("</dipoles>");
-  EXPECT_EQ(unfinished.front().received(), large.size() + 10);
-  Sender next(reception);
-  next.send(large + "</dipoles>");
-  EXPECT_EQ(next.received(), large.size() + 10);
+TEST(Reception, KnownClientsMakeNoRoomForStrangers) {
+  Reception reception;
+  reception.memory = 2'500'000;
+  reception.room_seconds = 0;
+  Sender stranger(reception), known(reception, true);
+  known.send(large);
+  stranger.send(large);
+  EXPECT_EQ(Sender(reception, true).send(large).send(end).result(), "1000010");
+  EXPECT_EQ(stranger.send(end).result(), "serveur occupé");
+  EXPECT_EQ(Sender(reception).send(large + large).result(), "serveur occupé");
+  EXPECT_EQ(known.send(end).result(), "1000010");
 }
 
 }  // namespace
