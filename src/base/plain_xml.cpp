@@ -37,6 +37,9 @@ std::size_t count(std::string_view text, int wanted) {
   return end - text.begin();
 }
 
+// Of one tag. Each is compared with those before it, which the parser does better for many.
+constexpr std::size_t most_attributes = 30;
+
 // How much at the start is a name.
 std::size_t name_length(std::string_view text) {
   return !text.empty() && is(text.front(), letter) ? count(text, letter | digit) : 0;
@@ -113,8 +116,9 @@ bool PlainReader::read_tag() {
 
 bool PlainReader::read_attribute() {
   const std::string_view name = take_name();
+  if (name.empty() || attributes_.size() == most_attributes) return false;
   // Two of one name are an error.
-  if (name.empty() || std::ranges::find(attributes_, name) != attributes_.end()) return false;
+  if (std::ranges::find(attributes_, name) != attributes_.end()) return false;
   attributes_.push_back(name);
   if (!take('=') || !take('"')) return false;
   const std::string_view value = rest_.substr(0, rest_.find('"'));

@@ -68,6 +68,11 @@ TEST(Xml, ReadsPlainDocumentsAsTheParserDoes) {
         "<r/><r/>", "<r", "<1/>", "<a:b/>"}) {
     EXPECT_EQ(read(text, ""), read(text, "<!-- -->")) << text;
   }
+  std::string many;
+  for (int k = 0; k < 40; ++k) many += " a" + std::to_string(k) + "=\"1\"";
+  for (const std::string& text : {"<r" + many + "/>", "<r" + many + many + "/>"}) {
+    EXPECT_EQ(read(text, ""), read(text, "<!-- -->")) << text;
+  }
 }
 
 TEST(Xml, DepthCostsNoStack) {
