@@ -114,9 +114,15 @@ TlsContext::TlsContext(const std::string& certificate, const std::string& key)
   if (SSL_CTX_use_certificate_chain_file(context, certificate.c_str()) != 1) {
     throw_file_error(certificate, "certificat (PEM) absent");
   }
-  if (SSL_CTX_use_PrivateKey_file(context, key.c_str(), SSL_FILETYPE_PEM) != 1 ||
-      SSL_CTX_check_private_key(context) != 1) {
+  // A key that was read but doesn't suit is either refused at once, with an error of the library's
+  // X.509 part, or kept for a certificate of its own kind.
+  if (SSL_CTX_use_PrivateKey_file(context, key.c_str(), SSL_FILETYPE_PEM) != 1 &&
+      ERR_GET_LIB(ERR_peek_error()) != ERR_LIB_X509) {
     throw_file_error(key, "clé privée (PEM) absente");
+  }
+  if (SSL_CTX_check_private_key(context) != 1) {
+    ERR_clear_error();
+    throw std::runtime_error(key + " : cette clé privée n'est pas celle du certificat");
   }
 }
 

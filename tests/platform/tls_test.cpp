@@ -16,8 +16,7 @@
 namespace {
 
 // A key and a certificate that it signs itself, in one file.
-void write_certificate(const std::string& path) {
-  EVP_PKEY* key = EVP_EC_gen("P-256");
+void write_certificate(const std::string& path, EVP_PKEY* key = EVP_EC_gen("P-256")) {
   X509* certificate = X509_new();
   X509_gmtime_adj(X509_getm_notBefore(certificate), 0);
   X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
@@ -102,11 +101,13 @@ TEST_F(TlsTest, ASilentClientIsGivenUp) {
 
 TEST_F(TlsTest, SaysWhichFileIsWrongAndWhy) {
   write_certificate(folder_ / "other.pem");
+  write_certificate(folder_ / "rsa.pem", EVP_RSA_gen(2048));
   std::ofstream(folder_ / "empty.pem");
   const struct {
     const char *certificate, *key, *message;
   } cases[] = {
-      {"server.pem", "other.pem", "other.pem: key values mismatch"},
+      {"server.pem", "other.pem", "other.pem : cette clé privée n'est pas celle du certificat"},
+      {"rsa.pem", "other.pem", "other.pem : cette clé privée n'est pas celle du certificat"},
       {"missing.pem", "server.pem", "missing.pem: No such file or directory"},
       {"server.pem", "missing.pem", "missing.pem: No such file or directory"},
       {"empty.pem", "server.pem", "empty.pem : certificat (PEM) absent de ce fichier"},
