@@ -109,6 +109,17 @@ TEST(WorkerPool, ABusyPoolRefusesAndAClosedOneEndsItsCalculations) {
   EXPECT_EQ(result(pool, "say a"), unavailable);
 }
 
+TEST(WorkerPool, ARefusedRequestTakesNoTurn) {
+  WorkerPool pool({.size = 1, .max_wait = 0.05, .job = "obey"});
+  const std::string id = result(pool, "pid");
+  std::thread first([&] { EXPECT_EQ(result(pool, "hang"), stopped); });
+  wait_until_busy(pool, 1);
+  EXPECT_NE(result(pool, "say a"), "a");
+  end_process(id);
+  first.join();
+  EXPECT_EQ(result(pool, "say a"), "a");
+}
+
 TEST(WorkerPool, ClosingTurnsWaitingRequestsAway) {
   WorkerPool pool({.size = 1, .max_wait = 60, .job = "obey"});
   std::thread first([&] { EXPECT_EQ(result(pool, "hang"), stopped); });
