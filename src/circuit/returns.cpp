@@ -12,9 +12,9 @@
 
 namespace {
 
-using Connections = std::vector<Connection>;
+using DipoleConnections = std::vector<DipoleConnection>;
 
-bool is_source(const Connection& connection) {
+bool is_source(const DipoleConnection& connection) {
   return connection.dipole->isVoltageSource() || connection.dipole->isCurrentSource();
 }
 
@@ -33,21 +33,21 @@ std::vector<int> greatest(std::size_t count, std::vector<int> junctions,
 
 // How much a transformer changes the voltage, and its impedance: tells transformers apart in the
 // same way however they are drawn.
-std::pair<double, double> rank(const Connection& transformer) {
+std::pair<double, double> rank(const DipoleConnection& transformer) {
   const double change = std::abs(std::log(std::norm(dipole_ratio(*transformer.dipole))));
   return {change, std::abs(transformer.dipole->Z())};
 }
 
 class ReturnFinder {
  public:
-  ReturnFinder(int junctions, const Connections& connections, std::optional<int> neutral);
+  ReturnFinder(int junctions, const DipoleConnections& connections, std::optional<int> neutral);
   std::vector<int> find();
 
  private:
   /// A separate circuit with transformers. A circuit is known by its number in `circuit_of_`.
   struct Circuit {
-    Connection transformer;       ///< the one with the highest rank
-    std::vector<int> candidates;  ///< junctions, the likeliest first
+    DipoleConnection transformer;  ///< the one with the highest rank
+    std::vector<int> candidates;   ///< junctions, the likeliest first
     std::optional<int> best;
     int misfits = 0;  ///< transformers that the best one does not suit
   };
@@ -57,20 +57,20 @@ class ReturnFinder {
   void try_candidates(std::size_t place);
 
   const int junctions_;
-  Connections transformers_, others_;
+  DipoleConnections transformers_, others_;
   Groups circuit_of_;
   std::map<int, Circuit> circuits_;
 };
 
-ReturnFinder::ReturnFinder(int junctions, const Connections& connections,
+ReturnFinder::ReturnFinder(int junctions, const DipoleConnections& connections,
                            std::optional<int> neutral)
     : junctions_(junctions), circuit_of_(junctions) {
-  for (const Connection& connection : connections) {
+  for (const DipoleConnection& connection : connections) {
     circuit_of_.join(connection.in, connection.out);
     const bool is_transformer = dipole_ratio(*connection.dipole) != 1.0;
     (is_transformer ? transformers_ : others_).push_back(connection);
   }
-  for (const Connection& transformer : transformers_) {
+  for (const DipoleConnection& transformer : transformers_) {
     const int number = circuit_of_.of(transformer.in);
     Circuit& circuit = circuits_.try_emplace(number, Circuit{transformer}).first->second;
     if (rank(transformer) > rank(circuit.transformer)) circuit.transformer = transformer;
@@ -94,7 +94,7 @@ std::vector<double> ReturnFinder::distances() const {
     ways[in].push_back({out, almost_nothing, scale});
     ways[out].push_back({in, 0, 1 / scale});
   }
-  for (const Connection& connection : others_) {
+  for (const DipoleConnection& connection : others_) {
     if (is_source(connection)) continue;
     const auto& [dipole, in, out] = connection;
     ways[in].push_back({out, std::abs(dipole->Z()), 1});
@@ -129,8 +129,8 @@ void ReturnFinder::find_candidates() {
   std::map<int, std::vector<int>> stars, source_ends, forks;  // by circuit
   std::vector<double> elements(junctions_, 0);
   std::vector<int> sources(junctions_, 0);
-  for (const Connections* connections : {&transformers_, &others_}) {
-    for (const Connection& connection : *connections) {
+  for (const DipoleConnections* connections : {&transformers_, &others_}) {
+    for (const DipoleConnection& connection : *connections) {
       for (const int end : {connection.in, connection.out}) {
         if (is_source(connection)) {
           source_ends[circuit_of_.of(end)].push_back(end);
@@ -190,7 +190,7 @@ std::vector<int> ReturnFinder::find() {
 
 }  // namespace
 
-std::vector<int> find_returns(int junctions, const Connections& connections,
+std::vector<int> find_returns(int junctions, const DipoleConnections& connections,
                               std::optional<int> neutral) {
   return ReturnFinder(junctions, connections, neutral).find();
 }

@@ -6,7 +6,7 @@
 #include "circuit/network.h"
 
 /// A conducting element or source between two junctions.
-struct Connection {
+struct DipoleConnection {
   const Dipole* dipole;
   int in, out;  ///< junctions of its terminals
 };
@@ -15,7 +15,7 @@ struct Connection {
 /// drawn, that is the terminal of the sources that lies on the side of the load, whichever way they
 /// are drawn. Finds the junction of the return of every separate circuit that has transformers and
 /// sources, and not the neutral.
-std::vector<int> find_returns(int junctions, const std::vector<Connection>& connections,
+std::vector<int> find_returns(int junctions, const std::vector<DipoleConnection>& connections,
                               std::optional<int> neutral);
 
 /// The current sources whose current finds no way back to them: behind an open switch, for example,

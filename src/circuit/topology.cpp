@@ -107,7 +107,7 @@ std::vector<int> Network::find_returns(std::optional<int> neutral) {
       any([](const Dipole* d) { return d->isVoltageSource() || d->isCurrentSource(); });
   if (!has_sources || !any([](const Dipole* d) { return dipole_ratio(*d) != 1.0; })) return {};
 
-  std::vector<Connection> connections;
+  std::vector<DipoleConnection> connections;
   for (const Dipole* dipole : networkComponents) {
     if (!dipole->isCurrentSource() && is_inf(dipole->Z())) continue;
     connections.push_back({dipole, dipole->portIn.junction_, dipole->portOut.junction_});
