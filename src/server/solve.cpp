@@ -48,6 +48,7 @@ struct Calculation {
   Frequency frequency = Frequency::of_grid;
   bool shows_buses = false;  // the answer gives the values of every bus
   bool moves_taps = false;   // tap changers regulate
+  bool at_fault = false;     // the voltage where the fault is may stand for the grid's
   Remarks remarks = {};
 };
 
@@ -108,7 +109,7 @@ Outcome section_of(Network& network, const Request& request) {
 const OrderedMap<std::string_view, Calculation> calculations = {
     {"linearSystem", {.run = linear_system, .frequency = Frequency::of_sources}},
     {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
-    {"shortCircuit", {.run = run_short_circuit}},
+    {"shortCircuit", {.run = run_short_circuit, .at_fault = true}},
     {"distributionLoadFlow",
      {.run = section_of<solve_distribution_lf>, .shows_buses = true, .remarks = of_feeders}},
     {"timeSeries",
@@ -139,14 +140,13 @@ const Calculation& calculation_named(const std::string& problem_type) {
   return calculation ? *calculation : unknown;
 }
 
-void set_base_voltage(Network& network, const Request& request) {
+void set_base_voltage(Network& network, const Request& request, const Calculation& calculation) {
   const Value value = request.header("grid-voltage", 0.0);
   double volts = value.number().value_or(NAN);
   if (!(volts >= 0 && std::isfinite(volts))) {
     throw value_error("grid-voltage illisible : '" + value.text() + "'");
   }
-  if (volts == 0 && network.problemType == "shortCircuit") {
-    // A fault may name the voltage of its network alone.
+  if (volts == 0 && calculation.at_fault) {
     const double fault_voltage = request.header("cc-voltage").number().value_or(0);
     if (fault_voltage > 0) volts = fault_voltage;
   }
@@ -156,7 +156,7 @@ void set_base_voltage(Network& network, const Request& request) {
 // Builds what the request draws, with its equipment in the initial state.
 void build_network(Network& network, const Request& request, const Calculation& calculation) {
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
-  set_base_voltage(network, request);
+  set_base_voltage(network, request, calculation);
   create_network(network, request);
   regulation::normalize(network, calculation.moves_taps);
   setNetworkFrequency(network, calculation.frequency, request.header("grid-frequency"));
@@ -210,8 +210,9 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
   if (!calculation.run) {
     throw refusal(texts::format("calcul \"%s\" non implémenté", {network.problemType}));
   }
-  const bool is_fault = calculation.run == run_short_circuit;  // which knows its own voltage
-  if (calculation.frequency == Frequency::of_grid && !is_fault) check_base_voltage(network);
+  if (calculation.frequency == Frequency::of_grid && !calculation.at_fault) {
+    check_base_voltage(network);
+  }
   add_remarks(network, calculation.remarks);
   return calculation.run(network, request);
 }
