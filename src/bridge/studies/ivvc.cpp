@@ -7,6 +7,7 @@
 #include "base/texts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
+#include "bridge/drawing/units.h"
 #include "bridge/studies/ivvc_controls.h"
 #include "circuit/equipment.h"
 #include "request/answer_format.h"
@@ -32,6 +33,13 @@ IVVCParams read_params(const Request& request, const DrawnControls& controls) {
   const Value zip = request.header("ivvc-zip");
   const auto* shares = zip.get_if<Value::Numbers>();
   if (shares && shares->size() == 3) params.zip_ = {(*shares)[0], (*shares)[1], (*shares)[2]};
+  for (std::size_t k = 0; k < controls.drawn.units.size(); ++k) {
+    const der::DER& unit = controls.drawn.feeder.ders[k];
+    auto& range = params.ranges.emplace_back();
+    if (!is_var_compensator(*controls.drawn.units[k])) continue;
+    const der::Curve& curve = unit.control.vv_curve;  // from the lowest voltage to the highest
+    range = {unit.s_kva * curve.back().value, unit.s_kva * curve.front().value};
+  }
   if (controls.changer) {
     const tapchanger::TapChanger& changer = *controls.changer;
     const bool rises = controls.oltc->faces_load;  // the voltage with the position

@@ -121,13 +121,19 @@ void Run::let_relays_act() {
 }
 
 void Run::optimise(const std::vector<double>& p_kw) {
-  std::vector<double> q_max;
+  std::vector<ReactiveRange> ranges;
   for (std::size_t k = 0; k < evaluator_.setting().q.size(); ++k) {
     const double s_kva = study_.feeder.ders[k].s_kva;
-    q_max.push_back(std::sqrt(std::max(0.0, s_kva * s_kva - p_kw[k] * p_kw[k])));
-    evaluator_.set_reactive_power(k, std::clamp(evaluator_.setting().q[k], -q_max[k], q_max[k]));
+    const double most = std::sqrt(std::max(0.0, s_kva * s_kva - p_kw[k] * p_kw[k]));
+    ReactiveRange range = {-most, most};
+    if (k < study_.params.ranges.size() && study_.params.ranges[k]) {
+      range.low = std::max(range.low, study_.params.ranges[k]->low);
+      range.high = std::min(range.high, study_.params.ranges[k]->high);
+    }
+    evaluator_.set_reactive_power(k, std::clamp(evaluator_.setting().q[k], range.low, range.high));
+    ranges.push_back(range);
   }
-  search_setting(evaluator_, study_.caps, study_.params, q_max);
+  search_setting(evaluator_, study_.caps, study_.params, ranges);
 }
 
 void Run::count_operations(const Setting& former) {

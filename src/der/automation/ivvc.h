@@ -38,6 +38,12 @@ struct RegulatedTransformer {
   int position(int tap) const { return faces_load ? pos0 + tap : pos0 - tap; }
 };
 
+/// Reactive power that a unit can supply, kvar; what it absorbs is negative.
+struct ReactiveRange {
+  double low;
+  double high;
+};
+
 struct IVVCParams {
   bool cvr = false;            ///< saves energy drawn at the source instead of losses
   Zip zip_ = {0.4, 0.3, 0.3};  ///< how the loads follow the voltage, with `cvr`
@@ -47,6 +53,7 @@ struct IVVCParams {
   int tap_max = 8;
   double tap_step = 0.00625;  ///< pu of the source voltage; unused with a tap changer
   std::optional<RegulatedTransformer> oltc;
+  std::vector<std::optional<ReactiveRange>> ranges;  ///< of units with limits beside their rating
   double op_penalty = 0.002;  ///< cost of moving a tap or a bank by one step, of the whole cost
   int passes = 3;             ///< of the search, at most
 };

@@ -16,7 +16,7 @@ class Search {
   Search(Evaluator& evaluator, const std::vector<CapBank>& caps, const IVVCParams& params)
       : evaluator_(evaluator), caps_(caps), params_(params), former_(evaluator.setting()) {}
 
-  void run(const std::vector<double>& q_max);
+  void run(const std::vector<ReactiveRange>& ranges);
 
  private:
   double value();
@@ -24,7 +24,7 @@ class Search {
   void move_tap();
   void switch_bank(std::size_t bank);
   void set_steps(std::size_t bank, int steps);
-  void set_reactive_power(std::size_t unit, double q_max);
+  void set_reactive_power(std::size_t unit, const ReactiveRange& range);
 
   Evaluator& evaluator_;
   const std::vector<CapBank>& caps_;
@@ -38,14 +38,16 @@ class Search {
   std::set<Likeness> in_vain_;  // tried since the last improvement
 };
 
-void Search::run(const std::vector<double>& q_max) {
+void Search::run(const std::vector<ReactiveRange>& ranges) {
   best_ = value();
   charge_ = params_.op_penalty * std::abs(evaluator_.objective());
   for (int pass = 0; pass < params_.passes; ++pass) {
     const double before = best_;
     move_tap();
     for (std::size_t bank = 0; bank < caps_.size(); ++bank) switch_bank(bank);
-    for (std::size_t unit = 0; unit < q_max.size(); ++unit) set_reactive_power(unit, q_max[unit]);
+    for (std::size_t unit = 0; unit < ranges.size(); ++unit) {
+      set_reactive_power(unit, ranges[unit]);
+    }
     if (best_ == before) break;
   }
 }
@@ -117,11 +119,10 @@ void Search::set_steps(std::size_t bank, int steps) {
 }
 
 // Golden-section search over what the unit can absorb and supply.
-void Search::set_reactive_power(std::size_t unit, double q_max) {
+void Search::set_reactive_power(std::size_t unit, const ReactiveRange& range) {
   constexpr double golden = 0.6180339887498949;
-  double low = -q_max;
-  double high = q_max;
-  if (high <= 1e-6) return;
+  auto [low, high] = range;
+  if (high - low <= 2e-6) return;
   const double former = evaluator_.setting().q[unit];
   const auto value_at = [&](double q) {
     evaluator_.set_reactive_power(unit, q);
@@ -151,8 +152,8 @@ void Search::set_reactive_power(std::size_t unit, double q_max) {
 }  // namespace
 
 void search_setting(Evaluator& evaluator, const std::vector<CapBank>& caps,
-                    const IVVCParams& params, const std::vector<double>& q_max) {
-  Search(evaluator, caps, params).run(q_max);
+                    const IVVCParams& params, const std::vector<ReactiveRange>& ranges) {
+  Search(evaluator, caps, params).run(ranges);
 }
 
 }  // namespace der::ivvc

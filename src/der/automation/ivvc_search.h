@@ -9,9 +9,8 @@ namespace der::ivvc {
 /// Looks for the cheapest setting of a step, one control after the other, until none helps. Begins
 /// with the setting of the step before and leaves the best one. Each operation between them costs a
 /// share of the objective where it began, however far the voltages are outside their band.
-/// `q_max` is the reactive power, kvar, that each unit has to offer; empty when they decide
-/// themselves.
+/// `ranges` is the reactive power that each unit has to offer; empty when they decide themselves.
 void search_setting(Evaluator& evaluator, const std::vector<CapBank>& caps,
-                    const IVVCParams& params, const std::vector<double>& q_max);
+                    const IVVCParams& params, const std::vector<ReactiveRange>& ranges);
 
 }  // namespace der::ivvc

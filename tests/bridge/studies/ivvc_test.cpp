@@ -47,11 +47,31 @@ TEST(DrawnControls, OfSeveralTapChangersTheFirstDrawnOneIsMoved) {
     drawing.add("Impedance", regulates + element("tapPos", "3"), "b", "c");
     drawing.add("Impedance", regulates + element("tapPos", "1"), "2", end);
     drawing.add("Impedance", ohms, "c", "1");
-    if (*end == '3') drawing.add("Impedance", ohms, "b", "2");
     drawing.add("SlackBus", element("V", "20"), "1", "N");
-    for (const char* bus : {"2", "3"}) drawing.add("PQbus", element("Pload", "1"), bus, "N");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    if (*end == '3') {
+      drawing.add("Impedance", ohms, "b", "2");
+      drawing.add("PQbus", element("Pload", "1"), "3", "N");
+    }
     Drawn drawn(drawing);
     EXPECT_EQ(find_controls(Topology(drawn.network), {1, 1}).oltc->pos0, 3) << end;
+  }
+}
+
+// The first one regulates, but the switch behind it is open.
+TEST(DrawnControls, ATapChangerThatFeedsNoLoadIsNotMoved) {
+  for (const bool is_idle : {true, false}) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Impedance", ohms + element("tapMode", "voltage") + element("tapPos", "1"), "1",
+                "2");
+    drawing.add("Switch", element("state", is_idle ? "open" : "closed"), "2", "4");
+    drawing.add("Impedance", ohms + element("tapPos", "3"), "1", "3");
+    drawing.add("PQbus", "", "2", "N");
+    for (const char* bus : {"3", "4"}) drawing.add("PQbus", element("Pload", "1"), bus, "N");
+    if (is_idle) drawing.add("Impedance", ohms, "3", "4");
+    Drawn drawn(drawing);
+    EXPECT_EQ(find_controls(Topology(drawn.network), {1, 1}).oltc->pos0, is_idle ? 3 : 1);
   }
 }
 
@@ -118,6 +138,25 @@ TEST(VoltVarStudy, SavesEnergyAlsoWhereTheFeederExports) {
   EXPECT_NEAR(kpi("S2 réduction de l'énergie appelée (%)"), 100 * (before - after) / -before, 1e-4);
   EXPECT_EQ(drawn.dipole(5).out_tags.at("Qt"), Value(Series{1}));
   EXPECT_EQ(drawn.dipole(3).out_tags.at("Pt"), Value(Series{3}));
+}
+
+// The load needs 2 Mvar, which a reactor can't supply.
+TEST(VoltVarStudy, ACompensatorHasALimitInEachDirection) {
+  for (const auto& [supplies, absorbs, q] : {std::tuple{"0", "2", 0.0}, {"0.5", "2", 0.5}}) {
+    Drawing drawing;
+    drawing.header("ivvc-tap-min", "0").header("ivvc-tap-max", "0");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Impedance", element("R_X", "[1, 3]"), "1", "2");
+    drawing.add("PQbus", element("Pload", "2") + element("Qload", "2"), "2", "N");
+    drawing.add(
+        "PVbus",
+        element("derType", "svc") + element("statQmax", supplies) + element("statQmin", absorbs),
+        "2", "N");
+    Drawn drawn(drawing);
+    solve_ivvc(drawn.network, drawn.request);
+    const Value& shown = drawn.dipole(4).out_tags.at("Qt");
+    EXPECT_NEAR(shown.get_if<Value::Numbers>()->at(0), q, 0.01) << supplies;
+  }
 }
 
 // With 10 % reactance, which lies ahead of the taps where these face the load.
