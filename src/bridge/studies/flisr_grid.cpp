@@ -212,7 +212,7 @@ void GridBuilder::add_switch(int a, int b, Dipole& dipole) {
   const auto says = [&](const char* key) {
     const Value* value = dipole.extra.find(key);
     return truthy(dipole.network, texts::format("%s : %s", {dipole.described(), key}),
-                  value ? *value : Value(), data.is_protective());
+                  value ? *value : Value(), data.recloses());
   };
   data.remote = says("remote");
   data.fpi = says("fpi");

@@ -32,9 +32,11 @@ struct Check {
   double excess_at(int limit) const;
 };
 
-/// Whether a limit was exceeded as far before, but for what separates two load flows of one state.
-inline bool is_as_before(const Check::Excess& excess, const Check& before) {
-  return excess.by <= 1e-6 + before.excess_at(excess.limit);
+/// Whether a limit was exceeded before, and by no less than `more`, per unit, below the present
+/// excess. A millionth separates two load flows of one state.
+inline bool is_as_before(const Check::Excess& excess, const Check& before, double more = 1e-6) {
+  const double former = before.excess_at(excess.limit);
+  return excess.by <= (former > 0 ? former + more : 1e-6);
 }
 
 /// Checks configurations of a grid by their load flows. The grid and its zones must outlive it

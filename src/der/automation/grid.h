@@ -12,12 +12,13 @@ namespace der::flisr {
 /// A switching device.
 struct Switch {
   std::string name;
-  std::string kind = "switch";  ///< "breaker" and "recloser" trip on a fault
+  std::string kind = "switch";  ///< "breaker", "recloser" and "fuse" trip on a fault
   bool closed = true;           ///< in normal operation
   bool remote = false;          ///< can be operated from the control room
   bool fpi = false;             ///< has a fault passage indicator
 
-  bool is_protective() const { return kind == "breaker" || kind == "recloser"; }
+  bool recloses() const { return kind == "breaker" || kind == "recloser"; }
+  bool is_fuse() const { return kind == "fuse"; }
 };
 
 /// What joins two nodes: a switching device, or a section of line. The voltage at `a` is `ratio`

@@ -20,13 +20,23 @@ struct Operation {
   bool closing;
 };
 
+/// How long a zone is without supply after a fault, s.
+struct Outage {
+  double ended = 0;                 ///< earlier interruptions together
+  std::optional<double> since = 0;  ///< the present one, after the fault; none with supply
+
+  void end(double t) {
+    if (since) ended += t - *since;
+    since.reset();
+  }
+};
+
 /// How it goes on after a trip.
 struct Course {
   Supply supply;
-  /// When each zone that the trip cut off had supply again, s.
-  std::vector<std::optional<double>> supplied_at;
-  std::vector<Operation> ops;
-  bool is_told = true;  ///< in the log
+  std::vector<Outage> outages;  ///< of the zones that the trip cut off
+  std::vector<Operation> ops;   ///< the trip, then those from the control room
+  bool is_told = true;          ///< in the log
   std::vector<Event> log;
 
   /// `text` makes the line, which takes longer than what it tells.
@@ -38,11 +48,15 @@ struct Course {
 
 /// Switching by the same hands.
 struct Phase {
-  std::string word;            ///< for the log: "manuelle"
+  bool is_remote;              ///< from the control room, else by the crew
   std::vector<bool> operable;  ///< switches
   ZoneSet isolated;            ///< zones that stay dead
   double start;                ///< s
   double per_operation;        ///< s
+  /// Goes back to normal operation as far as it can. The control room opens the ties that it had
+  /// closed, and those that the crew closes come last.
+  bool normal_first = false;
+  double per_remote_operation = 0;  ///< s, where the crew is at work
 };
 
 /// Cuts the isolated zones off, then gives supply back step by step. Returns the time of the last

@@ -1,6 +1,7 @@
 #include "der/automation/situation.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace der::flisr {
 namespace {
@@ -54,6 +55,23 @@ int Situation::feeder_at(int device, const Supply& supply) const {
   return normal.feeders[from_a ? edge.a : edge.b].value_or(ends.edge);
 }
 
+void Situation::cut_off(Supply& supply) const {
+  ZoneSet live = zones.none();
+  for (const int device : devices) {
+    const Zones::Device& ends = zones.devices[device];
+    if (supply.closed[device] && dark[ends.a] != dark[ends.b]) {
+      live.insert(dark[ends.a] ? ends.a : ends.b);
+    }
+  }
+  live = zones.spread(std::move(live), [&](int device) {
+    return supply.closed[device] && dark[zones.devices[device].a] && dark[zones.devices[device].b];
+  });
+  const OrderedMap<int, int> before = std::exchange(supply.restored, {});
+  for (const auto& [zone, feeder] : before) {
+    if (live[zone]) supply.restored[zone] = feeder;
+  }
+}
+
 bool Situation::can_carry(int device, const Supply& before, const Supply& after) {
   const int feeder = feeder_at(device, before);
   Known& known = known_[feeder];
@@ -71,11 +89,18 @@ bool Situation::can_carry(int device, const Supply& before, const Supply& after)
     }
     return check->second;
   };
+  const auto normal_without_stopped = [&]() -> const Check& {
+    if (!known.normal) known.normal = checks_.check(outlet(feeder), normal.closed, silent_);
+    return *known.normal;
+  };
+  // Banks and cables that stay dead, and longer ways to the others, change this much elsewhere.
+  constexpr double hardly = 0.005;
   const Check check =
       checks_.check(outlet(feeder), after.closed, silent_, kept_parts(after.closed));
   verdict->second =
       check.msg.empty() && std::ranges::all_of(check.excess, [&](const Check::Excess& excess) {
-        return is_as_before(excess, normal.check) || is_as_before(excess, check_before());
+        return is_as_before(excess, normal.check, hardly) || is_as_before(excess, check_before()) ||
+               is_as_before(excess, normal_without_stopped(), hardly);
       });
   return verdict->second;
 }

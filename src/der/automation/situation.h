@@ -40,8 +40,11 @@ class Situation {
   /// The feeder, by its edge at the source, that takes over when a switch at its end closes.
   int feeder_at(int device, const Supply& supply) const;
 
+  /// Takes the supply from what no closed switch joins to it any more.
+  void cut_off(Supply& supply) const;
+
   /// Whether that feeder keeps its limits. One may stay exceeded as far as it was in normal
-  /// operation, or is before.
+  /// operation, also without the generators that the trip stopped, or is before.
   bool can_carry(int device, const Supply& before, const Supply& after);
 
   /// The whole grid, without the generators that the trip stopped.
@@ -55,6 +58,7 @@ class Situation {
   struct Known {
     std::unordered_map<State, Check> checks;
     std::unordered_map<State, bool> verdicts;  ///< by the state before and the one after
+    std::optional<Check> normal;               ///< without the generators that the trip stopped
   };
 
   State state(int feeder, const Supply& supply) const;

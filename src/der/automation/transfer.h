@@ -13,7 +13,8 @@ struct Transfer {
   int feeder;               ///< that takes over, by its edge at the source
   std::vector<int> opened;  ///< before that, so that the rest stays dead
   ZoneSet supplied;
-  double customers = 0;  ///< among those that the trip cut off
+  bool comes_first = false;  ///< whatever the others gain
+  double customers = 0;      ///< among those that the trip cut off
   double kw = 0;
 
   bool has_gain() const { return customers > 0 || kw > 0; }
@@ -23,9 +24,15 @@ struct Transfer {
 /// Searches for transfers with the switches that can be operated.
 class TransferSearch {
  public:
-  /// The zones `isolated` stay dead.
-  TransferSearch(Situation& situation, const std::vector<bool>& operable, const ZoneSet& isolated)
-      : situation_(situation), zones_(situation.zones), operable_(operable), isolated_(isolated) {}
+  /// The zones `isolated` stay dead. With `normal_first` ties wait for the switches that are closed
+  /// in normal operation.
+  TransferSearch(Situation& situation, const std::vector<bool>& operable, const ZoneSet& isolated,
+                 bool normal_first)
+      : situation_(situation),
+        zones_(situation.zones),
+        operable_(operable),
+        isolated_(isolated),
+        normal_first_(normal_first) {}
 
   /// The transfer with the largest gain in customers, then in kW, the first of equal ones. When
   /// none has any: the first step towards load that was cut off, over parts without load.
@@ -43,6 +50,7 @@ class TransferSearch {
   const Zones& zones_;
   const std::vector<bool>& operable_;
   const ZoneSet& isolated_;
+  const bool normal_first_;
 };
 
 }  // namespace der::flisr

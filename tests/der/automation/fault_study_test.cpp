@@ -237,6 +237,73 @@ TEST(FaultStudy, NoStepRaisesAVoltageAboveTheLimit) {
   }
 }
 
+// K, on a feeder of its own, needs more than its line may carry. When the generator at D or the
+// bank there is lost with the fault, the voltage falls and K takes a little more.
+TEST(FaultStudy, ALineAtItsLimitMayCarryWhatTheLostUnitsCost) {
+  GridDrawing drawing = two_feeders();
+  drawing.section("HV", "S", {.z = {1, 4}})
+      .section("S", "K", {.ampacity = 28.4})
+      .load("K", 1, 1000);
+  drawing.grid.set_source(drawing.node("HV"));
+  GridDrawing with_generator = drawing;
+  with_generator.grid.units = {{drawing.node("D"), {.s_kva = 3000, .p_kw = 3000}}};
+  GridDrawing with_bank = drawing;
+  with_bank.grid.shunts = {{drawing.node("D"), {0, -300}}};
+  for (const GridDrawing& feeders : {with_generator, with_bank}) {
+    Played played(feeders);
+    EXPECT_GT(played.study().normal().loading, 100.5);
+    EXPECT_EQ(played.interruption(played.fault_at("D"), "B").first, 50.1);
+  }
+}
+
+/// The lateral X hangs on B, and the way over T is long: with more load on the busbar, H would fall
+/// below 0.92 pu as long as it feeds others too.
+GridDrawing feeders_with_a_weak_tie() {
+  GridDrawing drawing = two_feeders();
+  drawing.section("HV", "S", {.z = 20}).device("B", "X", {.name = "I3"}).load("X", 1, 10);
+  drawing.edge("HG").z = 12.5;
+  drawing.grid.set_source(drawing.node("HV"));
+  return drawing;
+}
+
+// T supplies D and F at once, and then nothing is left for B.
+TEST(FaultStudy, TheCrewTakesBackATieThatKeepsOthersInTheDark) {
+  Played feeders(feeders_with_a_weak_tie());
+  const Scenario scenario = feeders.fault_at("X");
+  EXPECT_TRUE(mentions(scenario, "fermeture télécommandée de T : 50 clients"));
+  EXPECT_TRUE(mentions(scenario, "ouverture télécommandée de T (retour au schéma normal)"));
+  EXPECT_TRUE(mentions(scenario, "refermeture manuelle de D1 : 60 clients"));
+  EXPECT_EQ(feeders.interruption(scenario, "B").first, 3600 + 2 * 600 + 2 * 15);
+  EXPECT_NEAR(feeders.interruption(scenario, "F").first, 50.1 + 15, 1e-9) << "T, I1, then D1";
+  EXPECT_EQ(scenario.ops.size(), 3u) << "what helps the crew is not among them";
+  EXPECT_TRUE(scenario.final_closed[4]);
+}
+
+// The same where the crew closes T itself, since it gains more than D1.
+TEST(FaultStudy, TheBreakerClosesBeforeATieThatWouldHinderIt) {
+  GridDrawing drawing = feeders_with_a_weak_tie();
+  drawing.edge("T").switch_->remote = false;
+  Played feeders(drawing);
+  const Scenario scenario = feeders.fault_at("X");
+  EXPECT_FALSE(mentions(scenario, "de T"));
+  EXPECT_EQ(feeders.interruption(scenario, "B").first, 3600 + 2 * 600 + 15);
+  EXPECT_EQ(feeders.interruption(scenario, "F").first, 3600 + 2 * 600 + 15);
+}
+
+TEST(FaultStudy, AFuseTripsAloneAndWaitsForTheCrew) {
+  GridDrawing drawing = feeders_with_a_weak_tie();
+  drawing.edge("I3").switch_->kind = "fuse";
+  drawing.edge("I3").switch_->remote = true;
+  Played feeders(drawing);
+  const Scenario scenario = feeders.fault_at("X");
+  EXPECT_EQ(feeders.interruption(scenario, "X"), Times(14400, 14400));
+  EXPECT_EQ(feeders.interruption(scenario, "B"), Times(0, 0));
+  const Scenario transient = feeders.fault_at("X", true);
+  EXPECT_EQ(feeders.interruption(transient, "X"), Times(4200, 6000));
+  EXPECT_FALSE(mentions(transient, "réparation"));
+  EXPECT_EQ(feeders.interruption(feeders.fault_at("B", true), "X"), Times(1.1, 1.1));
+}
+
 TEST(FaultStudy, SuppliesWhatTheNeighbourCanCarry) {
   GridDrawing drawing = two_feeders();
   drawing.edge("HG").ampacity = 25;  // 866 kW: F fits beside H, D does not

@@ -1,0 +1,253 @@
+#include "der/automation/replay.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/texts.h"
+#include "der/automation/fault_location.h"
+
+namespace der::flisr {
+namespace {
+
+/// One fault in its two sequences, with automation and without it.
+class Replay {
+ public:
+  Replay(const Fault& fault, const FlisrParams& params, std::span<const Zones::Step> path,
+         Situation& situation, bool is_told)
+      : fault_(fault),
+        p_(params),
+        path_(path),
+        situation_(situation),
+        zones_(situation.zones),
+        trip_(path.front().device),
+        // A transient fault is over when the crew replaces the fuse.
+        isolated_(fault.transient && tripped().is_fuse() ? zones_.none() : zones_.only(fault.zone)),
+        is_told_(is_told) {}
+
+  Scenario run() {
+    Scenario scenario{.fault_zone = fault_.zone, .tripped = trip_};
+    if (fault_.transient && tripped().recloses() && (p_.reclose || tripped().kind == "recloser")) {
+      reclose(scenario);
+    } else {
+      play_manual(scenario);
+      play_automatic(scenario);
+      if (is_told_) show_end(scenario);
+    }
+    return scenario;
+  }
+
+ private:
+  void reclose(Scenario& scenario) const;
+  void play_manual(Scenario& scenario) const;
+  void play_automatic(Scenario& scenario) const;
+  void show_end(Scenario& scenario) const;
+
+  Course after_trip() const;
+  double operate_remotely(Course& course) const;
+  Course send_crew(const Course& before, double start, const char* message) const;
+  void repair(Course& course) const;
+
+  bool serves_all(const Course& course) const;
+  double interruption(const Outage& outage) const;
+  Interruptions interruptions(const Course& course) const;
+  std::pair<double, double> toll(const Course& course) const;
+
+  const Switch& tripped() const { return *zones_.devices[trip_].data; }
+  const std::string& place() const { return zones_.labels[fault_.zone]; }
+
+  const Fault& fault_;
+  const FlisrParams& p_;
+  const std::span<const Zones::Step> path_;
+  Situation& situation_;
+  const Zones& zones_;
+  const int trip_;
+  const ZoneSet isolated_;  // by the crew until the repair
+  const bool is_told_;
+};
+
+Course Replay::after_trip() const {
+  Course course{.supply = {situation_.closed, {}},
+                .outages = std::vector<Outage>(situation_.cut.size()),
+                .ops = {{p_.t_trip, trip_, false}},
+                .is_told = is_told_};
+  course.tell(0, [&] {
+    return texts::format("défaut %s sur %s, zone %s",
+                         {fault_.transient ? "fugitif" : "permanent", fault_.label, place()});
+  });
+  course.tell(p_.t_trip, [&] {
+    double customers = 0;
+    double kw = 0;
+    for (const int zone : situation_.cut) {
+      customers += zones_.customers[zone];
+      kw += zones_.p_kw[zone];
+    }
+    return texts::format(
+        "déclenchement de %s : %d clients, %s kW coupés",
+        {tripped().name, numbers::truncate(customers).value_or(0), numbers::fixed(kw, 0)});
+  });
+  return course;
+}
+
+void Replay::reclose(Scenario& scenario) const {
+  constexpr double pause = 1;  // s
+  Course course = after_trip();
+  const double t = p_.t_trip + pause;
+  course.tell(t,
+              [&] { return "réenclenchement de " + tripped().name + " réussi : coupure brève"; });
+  for (const int zone : situation_.cut) scenario.t_auto[zone] = t;
+  scenario.t_manual = scenario.t_auto;
+  scenario.log_auto = scenario.log_manual = std::move(course.log);
+  scenario.ops = std::move(course.ops);
+  scenario.final_closed = situation_.normal.closed;
+  scenario.check_final = situation_.normal.check;
+  scenario.voltages = situation_.normal.voltages;
+}
+
+void Replay::play_manual(Scenario& scenario) const {
+  Course course =
+      send_crew(after_trip(), p_.t_patrol, "équipe : défaut trouvé dans %s après recherche");
+  repair(course);
+  scenario.t_manual = interruptions(course);
+  scenario.log_manual = std::move(course.log);
+}
+
+void Replay::play_automatic(Scenario& scenario) const {
+  scenario.final_closed = situation_.closed;
+  if (!p_.automation) {
+    scenario.t_auto = scenario.t_manual;
+    scenario.log_auto = scenario.log_manual;
+    scenario.ops = after_trip().ops;
+    return;
+  }
+  Course course = after_trip();
+  const double t = operate_remotely(course);
+  course = send_crew(course, std::max(t, p_.t_crew), "équipe sur place : défaut localisé dans %s");
+  repair(course);
+  scenario.t_auto = interruptions(course);
+  scenario.log_auto = std::move(course.log);
+  for (const Operation& op : course.ops) scenario.final_closed[op.device] = op.closing;
+  scenario.ops = std::move(course.ops);
+}
+
+void Replay::show_end(Scenario& scenario) const {
+  if (p_.automation && scenario.final_closed.front()) {  // else nothing has supply
+    scenario.check_final = situation_.check(scenario.final_closed);
+  }
+  scenario.voltages = situation_.voltages(scenario.final_closed);
+}
+
+// Returns the time of the last operation.
+double Replay::operate_remotely(Course& course) const {
+  const double t = p_.t_trip + p_.t_detect;
+  const Location location = loc_region(zones_, situation_.normal.closed, path_);
+  course.tell(t, [&] {
+    std::vector<std::string> lit;
+    for (const int device : location.lit) lit.push_back(zones_.devices[device].data->name);
+    std::vector<std::string> located;
+    for (const int zone : situation_.cut) {
+      if (location.zones[zone]) located.push_back(zones_.labels[zone]);
+    }
+    return texts::format(
+        "IPD allumés : %s ; défaut localisé dans %s",
+        {lit.empty() ? "aucun" : texts::join(lit, ", "), texts::join(located, " + ")});
+  });
+
+  const auto is_operable = [&](int device) {
+    const Switch& data = *zones_.devices[device].data;
+    return device == trip_ ? data.recloses() : data.remote;
+  };
+  const ZoneSet isolated = zones_.spread(location.zones, [&](int device) {
+    return course.supply.closed[device] && !is_operable(device);
+  });
+  std::vector<bool> operable(zones_.devices.size());
+  for (const int device : situation_.devices) operable[device] = is_operable(device);
+  return restore(situation_,
+                 {.is_remote = true,
+                  .operable = operable,
+                  .isolated = isolated,
+                  .start = t,
+                  .per_operation = p_.t_remote_op},
+                 course);
+}
+
+// Ties that gain most may use up what others need. Where someone stays in the dark who could have
+// supply, the way back to normal operation is tried too, and the one kept that costs customers
+// less.
+Course Replay::send_crew(const Course& before, double start, const char* message) const {
+  const auto play = [&](bool normal_first) {
+    Course course = before;
+    course.tell(start, [&] { return texts::format(message, {place()}); });
+    restore(situation_,
+            {.is_remote = false,
+             .operable = std::vector<bool>(zones_.devices.size(), true),
+             .isolated = isolated_,
+             .start = start,
+             .per_operation = p_.t_manual_op,
+             .normal_first = normal_first,
+             .per_remote_operation = p_.t_remote_op},
+            course);
+    return course;
+  };
+  Course course = play(false);
+  if (serves_all(course)) return course;
+  Course other = play(true);
+  return toll(other) < toll(course) ? other : course;
+}
+
+void Replay::repair(Course& course) const {
+  if (isolated_.members().empty()) return;
+  course.tell(p_.t_repair, [&] { return "réparation terminée : " + place() + " réalimentée"; });
+}
+
+// Whether everybody has supply to whom a way leads around the fault.
+bool Replay::serves_all(const Course& course) const {
+  const auto is_dark = [&](int zone) {
+    return !isolated_[zone] && !situation_.has_supply(zone, course.supply);
+  };
+  ZoneSet reached = zones_.none();
+  for (const int device : situation_.devices) {
+    const auto& [data, edge, a, b] = zones_.devices[device];
+    if (is_dark(a) && situation_.has_supply(b, course.supply)) reached.insert(a);
+    if (is_dark(b) && situation_.has_supply(a, course.supply)) reached.insert(b);
+  }
+  reached = zones_.spread(std::move(reached), [&](int device) {
+    return is_dark(zones_.devices[device].a) && is_dark(zones_.devices[device].b);
+  });
+  return std::ranges::none_of(situation_.cut, [&](int zone) {
+    return reached[zone] && (zones_.customers[zone] > 0 || zones_.p_kw[zone] > 0);
+  });
+}
+
+// The repair ends what is left of it.
+double Replay::interruption(const Outage& outage) const {
+  const double last = outage.since ? std::max(0.0, p_.t_repair - *outage.since) : 0;
+  return std::min(outage.ended + last, p_.t_repair);
+}
+
+Interruptions Replay::interruptions(const Course& course) const {
+  Interruptions interruptions;
+  for (std::size_t k = 0; k < situation_.cut.size(); ++k) {
+    interruptions[situation_.cut[k]] = interruption(course.outages[k]);
+  }
+  return interruptions;
+}
+
+// How long customers wait, all together, and then how many kWs.
+std::pair<double, double> Replay::toll(const Course& course) const {
+  std::pair<double, double> sum;
+  for (std::size_t k = 0; k < situation_.cut.size(); ++k) {
+    const double t = interruption(course.outages[k]);
+    sum.first += zones_.customers[situation_.cut[k]] * t;
+    sum.second += zones_.p_kw[situation_.cut[k]] * t;
+  }
+  return sum;
+}
+
+}  // namespace
+
+Scenario replay(const Fault& fault, const FlisrParams& params, std::span<const Zones::Step> path,
+                Situation& situation, bool is_told) {
+  return Replay(fault, params, path, situation, is_told).run();
+}
+
+}  // namespace der::flisr
