@@ -206,9 +206,12 @@ Series lowest(const std::vector<const Series*>& voltages) {
   return result;
 }
 
-// A battery gives at most what empties it in an hour. Has it wanted more?
+// A battery gives at most what empties it in an hour. Those that have wanted more, for longer than
+// a swing lasts:
 std::vector<std::string> small_batteries(const Bench& bench, const Recording& recording) {
-  constexpr double share = 0.98;  // of its limit, which moves with the state of charge
+  constexpr double share = 0.98;    // of a limit that moves with the state of charge
+  constexpr double shortest = 0.5;  // s
+  const double enough = shortest / (recording.t[1] - recording.t[0]);
   std::vector<std::string> names;
   const der::rms::Devices& devices = bench.rms.sim.devices;
   for (int place = 0; place < devices.size(); ++place) {
@@ -217,9 +220,12 @@ std::vector<std::string> small_batteries(const Bench& bench, const Recording& re
       if constexpr (requires { source.battery; }) {
         const der::rms::PowerRange own{source.pmin, source.pmax};
         const der::rms::PowerRange left = own.at_start(source.battery, source.s_mva);
-        const auto [least, most] = std::ranges::minmax(*recording.devices[place].find("P"));
-        if ((left.pmax < own.pmax && most >= share * left.pmax) ||
-            (left.pmin > own.pmin && least <= share * left.pmin)) {
+        const auto is_limited = [&](double p) {
+          return p > 0 ? left.pmax < own.pmax && p >= share * left.pmax
+                       : p < 0 && left.pmin > own.pmin && p <= share * left.pmin;
+        };
+        const Series& power = *recording.devices[place].find("P");
+        if (static_cast<double>(std::ranges::count_if(power, is_limited)) >= enough) {
           names.push_back(source.name);
         }
       }

@@ -129,6 +129,17 @@ TEST(Microgrid, SaysThatNoMotorStarts) {
                                      "essais de l'îlot : pompe"});
 }
 
+// The load wants 1 MW.
+TEST(Microgrid, SaysWhereABatteryHoldsTooLittleForItsPower) {
+  for (const auto& [energy, is_enough] : {std::pair{"0.6", false}, {"2", true}}) {
+    Island island("T1", "");
+    island.drawing.add(
+        "PVbus", "<V>20</V><derType>bess</derType><Sn>2</Sn>" + element("Emax", energy), "I", "N");
+    island.run();
+    EXPECT_EQ(island.study.network->warnings.empty(), is_enough) << energy;
+  }
+}
+
 // With steps longer than the test nothing would happen in it.
 TEST(Microgrid, SeesTheIslandWhateverStepIsAskedFor) {
   Island island("T1");
