@@ -12,6 +12,7 @@
 #include "bridge/drawing/truthy.h"
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
+#include "machines/induction.h"
 
 namespace {
 
@@ -255,7 +256,7 @@ void GridBuilder::add_bus_dipole(const Dipole& dipole) {
 
 double GridBuilder::customers(const Dipole& dipole) {
   if (dipole.extra.contains("customers")) return strict::number(dipole, "customers", 1);
-  if (special(dipole) == Special::ev) return 1;
+  if (special(dipole) == Special::ev || induction::is_machine(dipole)) return 1;
   constexpr double kw_each = 2;
   topology_.net.warnOnce(
       "nombre de clients non renseigné pour certaines charges : 1 client pour 2 kW");

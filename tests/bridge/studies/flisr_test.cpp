@@ -50,6 +50,17 @@ TEST(FlisrGrid, HasASectionBetweenTwoSwitches) {
   EXPECT_EQ(edges[3].rate, 0) << "a rate of 0 is one";
 }
 
+TEST(FlisrGrid, AMotorIsOneCustomer) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("PQbus", element("Pload", "0.1"), "1", "N");
+  drawing.add("PQbus", element("derType", "motor") + element("imSn", "1"), "1", "N");
+  Drawn drawn(drawing);
+  const DrawnGrid grid = build_grid(Topology(drawn.network), drawn.request);
+  EXPECT_EQ(grid.grid.loads.at(0).customers, 50);
+  EXPECT_EQ(grid.grid.loads.at(1).customers, 1);
+}
+
 // L1 carries three quarters of the current.
 TEST(FlisrGrid, TheParallelLineThatIsFullFirstDecides) {
   Drawing drawing;
