@@ -72,7 +72,7 @@ class LossCharges {
       z[branch.j] = before + own;
       const double ohm = std::max(z[branch.j].real(), branch.charged_ohm());
       const double lowers = std::norm(own) + 2 * (before * std::conj(own)).real();
-      savings_.push_back(ohm > 0 ? most * lowers / (2 * ohm) : 0);
+      savings_.push_back(ohm > 0 ? std::max(0.0, most * lowers / (2 * ohm)) : 0);
     }
   }
 
