@@ -59,6 +59,7 @@ void read_mode(const Entry& entry, GridForming& inverter) {
   std::string mode;
   fields::read(entry, mode);
   inverter.mode = mode == "droop" ? GridForming::Mode::droop : GridForming::Mode::vsm;
+  if (entry.holder) fields::remark_unless_known(*entry.holder, "mode", mode, {"droop", "vsm"});
 }
 
 const Field<Grid> grid_fields[] = {
@@ -185,30 +186,32 @@ const Field<InductionMachine> induction_machine_references[] = {
     {"connected", to<&InductionMachine::connected>, optional, during_run},
 };
 
-/// Writes an entry by the first of the tables that lets it change.
+/// Writes an entry by the first of the tables that lets it change. False when none does.
 template <class Device, std::size_t... sizes>
-void change(const Entry& entry, Device& device, const Field<Device> (&... tables)[sizes]) {
-  (void)(fields::change(entry, tables, device) || ...);
+bool change(const Entry& entry, Device& device, const Field<Device> (&... tables)[sizes]) {
+  return (fields::change(entry, tables, device) || ...);
 }
 
 struct Change {
   Entry entry;
 
-  void operator()(Grid& device) const { change(entry, device, grid_fields, grid_references); }
-  void operator()(SyncGen& device) const {
-    change(entry, device, sync_gen_fields, sync_gen_references);
+  bool operator()(Grid& device) const {
+    return change(entry, device, grid_fields, grid_references);
   }
-  void operator()(GridForming& device) const {
-    change(entry, device, grid_forming_fields, grid_forming_references);
+  bool operator()(SyncGen& device) const {
+    return change(entry, device, sync_gen_fields, sync_gen_references);
   }
-  void operator()(GridFollowing& device) const {
-    change(entry, device, grid_following_fields, grid_following_references);
+  bool operator()(GridForming& device) const {
+    return change(entry, device, grid_forming_fields, grid_forming_references);
   }
-  void operator()(StaticVarComp& device) const {
-    change(entry, device, static_var_comp_references);
+  bool operator()(GridFollowing& device) const {
+    return change(entry, device, grid_following_fields, grid_following_references);
   }
-  void operator()(InductionMachine& device) const {
-    change(entry, device, induction_machine_references);
+  bool operator()(StaticVarComp& device) const {
+    return change(entry, device, static_var_comp_references);
+  }
+  bool operator()(InductionMachine& device) const {
+    return change(entry, device, induction_machine_references);
   }
 };
 
@@ -250,6 +253,11 @@ std::string add_device(const Entry& entry, rms::Devices& devices) {
   const std::string kind = *text;
   description.erase("type");
   return (*add)(description, kind, entry, devices);
+}
+
+bool has_effect(const rms::Devices& devices, int device, const std::string& attr,
+                const json::Value& value) {
+  return devices.visit(device, [&](auto copy) { return Change{{attr, value}}(copy); });
 }
 
 rms::Event set_attr(const rms::Devices& devices, int device, const std::string& attr,

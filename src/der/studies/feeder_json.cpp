@@ -1,8 +1,5 @@
 #include "der/studies/feeder_json.h"
 
-#include <algorithm>
-
-#include "base/unknown_word.h"
 #include "der/feeder/inverter.h"
 
 namespace der {
@@ -84,18 +81,11 @@ const Field<InverterControl> control_fields[] = {
     {"priority", to<&InverterControl::priority>}, {"p_min_pu", to<&InverterControl::p_min_pu>},
 };
 
-void remark_on(const Entry& entry, const char* name, const std::string& word,
-               const std::vector<std::string_view>& known) {
-  fields::Remarks* remarks = entry.remarks_on_document();
-  if (!remarks || std::ranges::find(known, word) != known.end()) return;
-  remarks->add(unknown_word(name, word, known), entry.path());
-}
-
 void read_control(const Entry& entry, DER& unit) {
   fields::read_exactly(fields::mapping_of(entry), control_fields, entry.path(), unit.control,
                        &entry);
-  remark_on(entry, "mode", unit.control.mode, inverter_modes);
-  remark_on(entry, "priority", unit.control.priority, inverter_priorities);
+  fields::remark_unless_known(entry, "mode", unit.control.mode, inverter_modes);
+  fields::remark_unless_known(entry, "priority", unit.control.priority, inverter_priorities);
 }
 
 const Field<DER> unit_fields[] = {

@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/unknown_word.h"
 
 namespace der::fields {
 namespace {
@@ -59,6 +60,13 @@ std::string Remarks::text() const {
 std::string Entry::path() const {
   if (place) return holder->path() + "[" + std::to_string(*place) + "]";
   return (holder ? holder->path() + "." : "") + std::string(name);
+}
+
+void remark_unless_known(const Entry& object, std::string_view name, std::string_view word,
+                         const std::vector<std::string_view>& known) {
+  Remarks* remarks = object.remarks_on_document();
+  if (!remarks || std::ranges::find(known, word) != known.end()) return;
+  remarks->add(unknown_word(name, word, known), object.path());
 }
 
 Error wrong_type(const Entry& entry, const std::string& expected) {

@@ -50,6 +50,10 @@ struct Entry {
   Remarks* remarks_on_document() const { return holder ? holder->remarks_on_document() : remarks; }
 };
 
+/// Remarks on the word that an object has under a name, when its reader knows only others.
+void remark_unless_known(const Entry& object, std::string_view name, std::string_view word,
+                         const std::vector<std::string_view>& known);
+
 Error wrong_type(const Entry& entry, const std::string& expected);
 
 const json::Array& list_of(const Entry& entry);

@@ -13,6 +13,7 @@
 namespace der::studies {
 namespace {
 
+using fields::chooser;
 using fields::each;
 using fields::Entry;
 using fields::Field;
@@ -76,6 +77,7 @@ const Field<LoadEntry> load_fields[] = {
 };
 
 const Field<FaultEntry> fault_fields[] = {
+    {"type", chooser},
     {"bus", to<&FaultEntry::bus>, required},
     {"t_on", to<&FaultEntry::t_on>, required},
     {"t_off", to<&FaultEntry::t_off>, required},
@@ -83,11 +85,13 @@ const Field<FaultEntry> fault_fields[] = {
 };
 
 const Field<TripEntry> trip_fields[] = {
+    {"type", chooser},
     {"line", to<&TripEntry::line>, required},
     {"t", to<&TripEntry::t>, required},
 };
 
 const Field<StepEntry> step_fields[] = {
+    {"type", chooser},
     {"bus", to<&StepEntry::bus>, required},
     {"dp", to<&StepEntry::dp>, required},
     {"dq", to<&StepEntry::dq>},
@@ -97,6 +101,7 @@ const Field<StepEntry> step_fields[] = {
 void read_value(const Entry& entry, SetEntry& set) { set.value = entry.value; }
 
 const Field<SetEntry> set_fields[] = {
+    {"type", chooser},
     {"device", to<&SetEntry::device>, required},
     {"attr", to<&SetEntry::attr>, required},
     {"value", read_value, required},
@@ -114,7 +119,7 @@ void add_load(const Entry& entry, Study& study) {
 
 // The result holds an entry for each device, which must not replace another one.
 void read_devices(const Entry& entry, Study& study) {
-  std::set<std::string> taken = {"status", "study", "t", "V", "events"};
+  std::set<std::string> taken = {"status", "study", "message", "t", "V", "events"};
   for (const Entry& one : fields::items(entry)) {
     const std::string name = add_device(one, study.devices);
     for (const std::string& result : {name, name + "_metrics"}) {
@@ -148,6 +153,10 @@ void add_set(const Entry& entry, Study& study) {
   const auto found = std::find(study.names.begin(), study.names.end(), set.device);
   if (found == study.names.end()) throw key_error(set.device);
   const int device = static_cast<int>(found - study.names.begin());
+  fields::Remarks* remarks = entry.remarks_on_document();
+  if (remarks && !has_effect(study.devices, device, set.attr, set.value)) {
+    remarks->add("attr '" + set.attr + "' sans effet", entry.path());
+  }
   study.options.events.push_back(set_attr(study.devices, device, set.attr, set.value, set.t));
 }
 
@@ -158,13 +167,16 @@ const OrderedMap<std::string, void (*)(const Entry&, Study&)> event_kinds = {
     {"set", add_set},
 };
 
-// Events of other kinds are left out.
+// Events of other kinds are left out, with a remark.
 void add_event(const Entry& entry, Study& study) {
   const json::Value* type = fields::object_of(entry).find("type");
   if (!type) throw key_error("type");
   const auto* kind = type->get_if<std::string>();
   const auto* add = kind ? event_kinds.find(*kind) : nullptr;
-  if (add) (*add)(entry, study);
+  if (add) return (*add)(entry, study);
+  std::vector<std::string_view> known;
+  for (const auto& [name, adds] : event_kinds) known.push_back(name);
+  fields::remark_unless_known(entry, "type", kind ? *kind : json::write(*type), known);
 }
 
 void read_interval(const Entry& entry, Study& study) {
@@ -174,6 +186,7 @@ void read_interval(const Entry& entry, Study& study) {
 }
 
 const Field<Study> study_fields[] = {
+    {"study", chooser},
     {"n_buses", to<&Study::net, &RNetwork::n>, required},
     {"s_base_mva", to<&Study::net, &RNetwork::s_base_mva>},
     {"f", to<&Study::net, &RNetwork::f>},
@@ -199,7 +212,8 @@ json::Value metrics(const Series& t, const Series& f, const rms::MetricsOptions&
 
 json::Object rms(const json::Object& document) {
   Study study;
-  fields::read_fields(document, study_fields, study);
+  fields::Remarks remarks;
+  fields::read_fields(document, study_fields, study, nullptr, &remarks);
   double t_event = INFINITY;
   for (const rms::Event& event : study.options.events) t_event = std::min(t_event, event.t);
   if (study.options.events.empty()) t_event = 0;
@@ -209,6 +223,7 @@ json::Object rms(const json::Object& document) {
       rms::RMSSimulator(std::move(study.net), std::move(study.devices)).run(study.options);
 
   json::Object result;
+  add_remark(result, remarks.text());
   result["t"] = to_json(recording.t);
   result["V"] = to_json(recording.V);
   json::Array events;
