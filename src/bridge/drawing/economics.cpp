@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/texts.h"
 #include "base/units.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
@@ -114,22 +115,22 @@ double import_max(const Request& request, const der::dispatch::DispatchProblem& 
 SeriesByName megawatts(SeriesByName kilowatts) {
   SeriesByName result;
   for (auto& [name, values] : kilowatts) {
-    if (!values.empty()) result[name] = scaled(std::move(values), 1e-3);
+    if (!values.empty()) result[name] = megawatts(std::move(values));
   }
   return result;
 }
 
 void set_profiles(const Components& components, const der::dispatch::Schedule& schedule) {
   for (std::size_t k = 0; k < components.renewables.size(); ++k) {
-    components.renewables[k].dipole->out_tags = {{"Pt", scaled(schedule.renewables[k], 1e-3)}};
+    components.renewables[k].dipole->out_tags = {{"Pt", megawatts(schedule.renewables[k])}};
   }
   for (std::size_t k = 0; k < components.storages.size(); ++k) {
     const auto& [pc, pd, soc] = schedule.storages[k];
-    components.storages[k].dipole->out_tags = {{"Pt", scaled(difference(pd, pc), 1e-3)},
-                                               {"socT", scaled(soc, 1e-3)}};
+    components.storages[k].dipole->out_tags = {{"Pt", megawatts(difference(pd, pc))},
+                                               {"socT", megawatts(soc)}};
   }
   for (std::size_t k = 0; k < components.gensets.size(); ++k) {
-    components.gensets[k].dipole->out_tags = {{"Pt", scaled(schedule.gensets[k].p, 1e-3)},
+    components.gensets[k].dipole->out_tags = {{"Pt", megawatts(schedule.gensets[k].p)},
                                               {"ut", schedule.gensets[k].u}};
   }
 }

@@ -1,6 +1,7 @@
 #include "bridge/drawing/site.h"
 
 #include "base/units.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 
@@ -51,6 +52,6 @@ void Site::show(const der::dispatch::Schedule& plan) const {
   set_profiles(units, plan);
   for (std::size_t k = 0; k < fleets.size(); ++k) {
     const auto& [evc, evd] = plan.ev_fleets[k];
-    fleets[k]->out_tags = {{"Pt", scaled(difference(evd, evc), 1e-3)}};
+    fleets[k]->out_tags = {{"Pt", megawatts(difference(evd, evc))}};
   }
 }

@@ -9,6 +9,7 @@
 #include "base/series.h"
 #include "base/texts.h"
 #include "bridge/drawing/feeder.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/units.h"
 #include "bridge/metering/detection.h"
@@ -248,7 +249,7 @@ std::string section_of(const Study& study) {
 void write_tags(const Study& study) {
   for (std::size_t k = 0; k < study.stations.size(); ++k) {
     study.stations[k].dipole->out_tags = {
-        {"Pt", scaled(study.population.used[k], 1e-3)},
+        {"Pt", megawatts(study.population.used[k])},
         {"ami-gap", 100 * study.detection.missing[k]},
         {"ami-customers", study.stations[k].customers},
         {"ami-suspects", study.suspects[k]},

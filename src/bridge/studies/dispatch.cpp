@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/texts.h"
 #include "base/units.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
@@ -71,6 +72,6 @@ std::string solve_dispatch(Network& network, const Request& request) {
   if (on_grid) site.problem.grid = site.grid(request);
   const DispatchResult result = der::dispatch::solve_dispatch(site.problem, {.same_names = true});
   site.show(result.schedule);
-  if (on_grid) slack.out_tags = {{"Pt", scaled(exchange(result.schedule), 1e-3)}};
+  if (on_grid) slack.out_tags = {{"Pt", megawatts(exchange(result.schedule))}};
   return section_of(network, result);
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/error.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/results.h"
 #include "bridge/studies/feeder_studies.h"
@@ -16,24 +17,20 @@ using der::loadflow3ph::TimeSeries;
 namespace {
 
 std::string section_of(const TimeSeries& series, double dt_h) {
-  const struct {
-    const char* tag;
-    const Series& values;
-    double factor;
-  } rows[] = {
-      {"V-min", series.v_min, 1},
-      {"V-max", series.v_max, 1},
-      {"P-losses", series.p_loss, 1e-3},
-      {"Q-losses", series.q_loss, 1e-3},
-      {"P-source", series.p_source, 1e-3},
-      {"Q-source", series.q_source, 1e-3},
-      {"loading-max", series.loading_max, 1},
+  const std::pair<const char*, Series> rows[] = {
+      {"V-min", series.v_min},
+      {"V-max", series.v_max},
+      {"P-losses", megawatts(series.p_loss)},
+      {"Q-losses", megawatts(series.q_loss)},
+      {"P-source", megawatts(series.p_source)},
+      {"Q-source", megawatts(series.q_source)},
+      {"loading-max", series.loading_max},
   };
   std::string section = "<timeSeries>\n";
   append_line(section, "time-step", fmt(dt_h));
   append_line(section, "steps", std::to_string(series.v_min.size()));
-  for (const auto& [tag, values, factor] : rows) {
-    append_line(section, tag, answer_format::list(scaled(values, factor)));
+  for (const auto& [tag, values] : rows) {
+    append_line(section, tag, answer_format::list(values));
   }
   append_line(section, "energy-losses", fmt(series.energy_loss_kwh / 1000));
   append_line(section, "energy-source", fmt(series.energy_source_kwh / 1000));
@@ -53,8 +50,8 @@ void write_series(const Topology& topology, const DrawnFeeder& drawn, const Time
   for (std::size_t k = 0; k < drawn.units.size(); ++k) {
     const TimeSeries::Unit& unit = series.units[k];
     auto& tags = drawn.units[k]->out_tags;
-    tags["Pt"] = scaled(unit.p, 1e-3);
-    tags["Qt"] = scaled(unit.q, 1e-3);
+    tags["Pt"] = megawatts(unit.p);
+    tags["Qt"] = megawatts(unit.q);
     tags["energy"] = unit.energy_kwh / 1000;
     tags["energy-curtailed"] = unit.energy_curt_kwh / 1000;
   }

@@ -8,6 +8,7 @@
 #include "base/series.h"
 #include "base/texts.h"
 #include "base/units.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
@@ -228,15 +229,15 @@ SeriesByName series_of(const Site& plant, const DispatchResult& result,
                                    {"dr_delivered", plan.dr_delivered},
                                    {"reserve_offer", plan.reserve_offer}});
   if (response) {
-    series["échange sans évènement (référence)"] = scaled(response->baseline, 1 / kilo);
-    series["effacement demandé"] = scaled(response->asked.request, 1 / kilo);
+    series["échange sans évènement (référence)"] = megawatts(response->baseline);
+    series["effacement demandé"] = megawatts(response->asked.request);
   }
   if (plant.problem.vpp_target) {
-    series["programme demandé"] = scaled(*plant.problem.vpp_target, 1 / kilo);
+    series["programme demandé"] = megawatts(*plant.problem.vpp_target);
   }
-  series["échange au poste"] = scaled(exchange(result.schedule), 1 / kilo);
-  series["flexibilité à la hausse"] = scaled(left.up, 1 / kilo);
-  series["flexibilité à la baisse"] = scaled(left.down, 1 / kilo);
+  series["échange au poste"] = megawatts(exchange(result.schedule));
+  series["flexibilité à la hausse"] = megawatts(left.up);
+  series["flexibilité à la baisse"] = megawatts(left.down);
   series["V-min réseau"] = state.v_min;
   series["V-max réseau"] = state.v_max;
   series["charge max des branches (%)"] = state.loading;
@@ -247,7 +248,7 @@ SeriesByName series_of(const Site& plant, const DispatchResult& result,
 std::string response_lines(const Response& response, double dt) {
   std::string lines;
   answer_format::append_line(lines, "dr-baseline",
-                             answer_format::list(scaled(response.baseline, 1 / kilo)));
+                             answer_format::list(megawatts(response.baseline)));
   return lines + openadr_payload(response.events, dt, response.asked.request, tomorrow());
 }
 
@@ -274,7 +275,7 @@ std::string solve_vpp(Network& network, const Request& request) {
   kpi["flexibilité à la baisse moyenne (MW)"] = mean(left.down) / kilo;
 
   plant.show(result.schedule);
-  topology.slack_dipole->out_tags = {{"Pt", scaled(exchange(result.schedule), 1 / kilo)}};
+  topology.slack_dipole->out_tags = {{"Pt", megawatts(exchange(result.schedule))}};
   // A gain is only proven when both plans are.
   const bool is_proven = der::milp::remark_on(result.status).empty();
   const std::string& status = response && is_proven ? response->reference.status : result.status;
