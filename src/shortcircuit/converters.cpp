@@ -6,6 +6,7 @@
 
 #include "circuit/equipment.h"
 #include "machines/dfig.h"
+#include "machines/induction.h"
 
 namespace converters {
 
@@ -43,7 +44,10 @@ bool is_current_source(const Dipole& dipole) {
 }
 
 bool is_drawn_as_load(const Dipole& dipole) {
-  return dipole.kind() == Kind::PQbus && dipole.Pgen > 0 && is_sun_wind_or_battery(dipole);
+  if (dipole.kind() != Kind::PQbus || !(dipole.Pgen > 0)) return false;
+  if (dfig::is_dfig(dipole) || induction::is_machine(dipole)) return false;
+  const auto has = [&](const char* key) { return dipole.extra.contains(key); };
+  return is_sun_wind_or_battery(dipole) || has("Xd") || has("Isk") || has("scModel");
 }
 
 double current(Dipole& dipole, double Un) {

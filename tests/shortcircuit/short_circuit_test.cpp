@@ -564,12 +564,22 @@ TEST(ShortCircuit, ConverterAddsItsLimitedCurrent) {
 
 // A load feeds nothing, whatever its name says.
 TEST(ShortCircuit, SaysWhichPlantsAreDrawnAsLoads) {
-  Radial network(element("Xd", "2"));
-  network.drawing.add("PQbus", element("derType", "pv") + element("Pgen", "1"), "B", "N");
-  network.drawing.add("PQbus", element("derType", "wind"), "B", "N");
-  EXPECT_EQ(network.fault("3ph").warnings,
-            std::vector<std::string>{"PQbus4 : dessiné comme PQbus, n'alimente pas le "
-                                     "court-circuit (le dessiner comme PVbus)"});
+  const std::string Pgen = element("Pgen", "1");
+  const std::pair<std::string, std::size_t> cases[] = {
+      {Pgen + element("derType", "pv"), 1},
+      {Pgen + element("Xd", "3"), 1},
+      {Pgen, 0},
+      {element("derType", "wind"), 0},
+      {Pgen + element("derType", "dfig") + element("Isk", "100"), 0}};
+  for (const auto& [data, warnings] : cases) {
+    Radial network(element("Xd", "2"));
+    network.drawing.add("PQbus", data, "B", "N");
+    EXPECT_EQ(network.fault("3ph").warnings,
+              std::vector<std::string>(warnings,
+                                       "PQbus4 : dessiné comme PQbus, n'alimente pas le "
+                                       "court-circuit (le dessiner comme PVbus)"))
+        << data;
+  }
 }
 
 TEST(ShortCircuit, SaysWhatItCannotReadOfAConverter) {
