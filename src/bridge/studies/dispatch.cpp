@@ -28,18 +28,22 @@ DrawnUnit<Genset> reference_genset(Dipole& slack) {
 
 // What an open switch cuts off from the slack takes no part; load may not go without supply unseen.
 void check_supply(const Topology& topology) {
-  std::vector<std::string> loads, others;
+  std::vector<std::string> loads, units;
   for (const Dipole* dipole : topology.bus_dipoles) {
     if (topology.feeds(*dipole)) continue;
-    const bool consumes = dipole->Pload > 0 || special(*dipole) == Special::ev;
-    (consumes ? loads : others).push_back(dipole->described());
+    const auto kind = special(*dipole);
+    if (kind ? kind == Special::ev : dipole->Pload > 0) {
+      loads.push_back(dipole->described());
+    } else if (dipole->kind() == Kind::PVbus || dipole->Pgen != 0 || dipole->Pload < 0) {
+      units.push_back(dipole->described());
+    }
   }
   if (!loads.empty()) {
     throw refusal(texts::format("charges non alimentées : %s", {texts::join(loads, ", ")}));
   }
-  if (!others.empty()) {
+  if (!units.empty()) {
     topology.net.warnOnce(texts::format(
-        "non reliés au bus balancier, sans effet sur ce calcul : %s", {texts::join(others, ", ")}));
+        "non reliés au bus balancier, sans effet sur ce calcul : %s", {texts::join(units, ", ")}));
   }
 }
 
