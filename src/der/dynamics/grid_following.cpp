@@ -45,7 +45,7 @@ GridFollowing::State GridFollowing::deriv(const State& x, const Terminal& at, do
   const Current goal = wanted(x);
   State dx = {dtheta,
               dxp,
-              (1 + dw - wf) / tau_w,
+              (1 + clip(dw, -farthest_frequency, farthest_frequency) - wf) / tau_w,
               (std::sqrt(std::norm(at.V)) - vm) / tau_v,
               (goal.id - id) / tau_i,
               (goal.iq - iq) / tau_i,

@@ -338,7 +338,7 @@ TEST(Simulation, SaysWhichIslandLeavesEverySensibleFrequency) {
     EXPECT_EQ(recording.V[1].back() == 0, stops);
     for (std::size_t device = 1; device < recording.devices.size(); ++device) {
       EXPECT_GE(smallest(*recording.devices[device].find("f")), 0);
-      EXPECT_LT(largest(*recording.devices[device].find("f")), 2);
+      EXPECT_LT(largest(*recording.devices[device].find("f")), 1.4);
     }
   }
 }
