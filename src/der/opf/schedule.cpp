@@ -104,6 +104,13 @@ class LossCharges {
     });
   }
 
+  /// Charges all lines. No schedule is as good then, but the first one is found soon.
+  void raise_all() {
+    for (Series& factors : factors_) {
+      for (double& factor : factors) factor = std::max(factor, 1.0);
+    }
+  }
+
   /// Takes the powers of a schedule. False when they are about those that it was found with.
   bool follow(const Series& x) {
     constexpr double precision = 0.01;
@@ -261,6 +268,8 @@ class Approach {
       } else if (!charges_.raise(places)) {
         if (best_) break;
         throw excess(programme_, found->solution);
+      } else if (!best_ && seconds_left() < 4 * longest_) {
+        charges_.raise_all();
       }
     }
     best_->solves = solves_;
@@ -272,12 +281,15 @@ class Approach {
     return schedule.loss_error < options_.tol_loss;
   }
 
+  // A large programme overruns its time a little. A tenth of a second means that there is none.
+  static double seconds_left() { return 0.9 * milp::time_for_solve(INF); }
+
   /// Nothing when there is a schedule already, and no time for a further one.
   std::optional<Schedule> solve() {
     constexpr double rough_gap = 1e-3;  // for the solves that only find the losses
-    // A large programme overruns its time a little. A tenth of a second means that there is none.
-    const double rest = 0.9 * milp::time_for_solve(INF);
-    if (best_ && rest < 0.1) return std::nullopt;
+    const double rest = seconds_left();
+    if (best_ && rest < std::max(0.1, longest_ / 2)) return std::nullopt;
+    if (solves_ > 0 && rest < 0.1) throw InfeasibleError(programme_.model.name, milp::out_of_time);
     const bool is_fine = left_ == 1 || (best_ && has_right_losses(*best_));
     ++solves_;
     try {
@@ -288,6 +300,7 @@ class Approach {
                       .mip_rel_gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap),
                       .start = best_ ? &best_->solution.x : nullptr,
                       .basis = basis_.rows.empty() ? nullptr : &basis_});
+      longest_ = std::max(longest_, rest - seconds_left());
       basis_ = found.solution.basis;
       return found;
     } catch (const InfeasibleError& failure) {
@@ -322,8 +335,9 @@ class Approach {
   milp::Basis basis_;
   std::optional<Schedule> best_;
   int solves_ = 0;
-  int left_;         // solves for right losses
-  int nearer_ = 20;  // solves for better powers where losses are charged more
+  double longest_ = 0;  // of them, s
+  int left_;            // solves for right losses
+  int nearer_ = 20;     // solves for better powers where losses are charged more
 };
 
 }  // namespace
