@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
@@ -99,8 +100,8 @@ void Report::add(const StrategyResult& strategy) {
   }
   add_series(code + " Vmin", strategy.v_min);
   add_series(code + " Vmax", strategy.v_max);
-  add_series(code + " pertes (MW)", scaled(strategy.p_loss, 1e-3));
-  add_series(code + " P poste (MW)", scaled(strategy.p_source, 1e-3));
+  add_series(code + " pertes (MW)", megawatts(strategy.p_loss));
+  add_series(code + " P poste (MW)", megawatts(strategy.p_source));
 }
 
 void Report::compare(const StrategyResult& without, const StrategyResult& with) {
@@ -146,12 +147,12 @@ void show_on_drawing(const Topology& topology, const DrawnControls& controls,
   }
   for (std::size_t k = 0; k < controls.drawn.units.size(); ++k) {
     auto& tags = controls.drawn.units[k]->out_tags;
-    tags["Pt"] = scaled(best.p_der[k], 1e-3);
-    tags["Qt"] = scaled(best.q_der[k], 1e-3);
+    tags["Pt"] = megawatts(best.p_der[k]);
+    tags["Qt"] = megawatts(best.q_der[k]);
   }
   for (std::size_t k = 0; k < controls.banks.size(); ++k) {
     controls.bank_dipoles[k]->out_tags["Qt"] =
-        scaled(best.cap[k], 1e-3 * controls.banks[k].q_step_kvar);
+        megawatts(scaled(best.cap[k], controls.banks[k].q_step_kvar));
   }
   if (controls.changer) {
     const double position = positions(best, controls).back();

@@ -243,6 +243,21 @@ TEST(OptimalPowerFlow, ChargesLossesOnlyWhereEnergyWouldBeBurnt) {
   EXPECT_NEAR(earned({burning, sound}, 0, 2), alone, 1e-3 * alone);
 }
 
+// What 1.5 + 5j ohm twice in a row let through from 21 to 20.6 kV: with i = P / 21 kV,
+// (21 - 3 i)² + (10 i)² = 20.6².
+TEST(OptimalPowerFlow, UsesTheVoltageThatALongLineLeaves) {
+  const double i = (126 - std::sqrt(126 * 126 - 4 * 109 * 16.64)) / (2 * 109);
+  OPFProblem problem = two_lines(1.5, 5);
+  for (auto& [name, bus] : problem.feeder.buses) bus.kv_ll = 20;
+  problem.v_source = 1.03;
+  problem.price_export = problem.price_import = {90};
+  problem.p_export_max = 1e5;
+  problem.renewables = {{.bus = "C", .p_avail = {6000}, .s_kva = 9000, .reactive = false}};
+  const OPFResult result = solve_opf(problem);
+  EXPECT_NEAR(result.renewables[0].p[0], 21'000 * i, 10);
+  EXPECT_EQ(result.status, "Optimal");
+}
+
 TEST(OptimalPowerFlow, SunAsMeasured) {
   OPFProblem problem = two_lines(1e-4, 1e-4);
   problem.load_profile = {1, 1};
