@@ -57,7 +57,7 @@ class SparseSolver {
 
   /// Replaces the right-hand side by the solution of the factorised system.
   void solve(std::span<T> right_side) const;
-  /// The same with the conjugate transpose of the matrix.
+  /// Solves with the conjugate transpose of the matrix.
   void solve_adjoint(std::span<T> right_side) const;
 
   /// True when the 2-norm condition number of the factorised matrix exceeds the limit. A cheap

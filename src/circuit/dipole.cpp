@@ -158,7 +158,7 @@ void Dipole::removeFromNetwork() {
   auto& components = network.networkComponents;
   const auto found = std::find(components.begin(), components.end(), this);
   if (found == components.end()) throw value_error("dipole is not in its network");
-  components.erase(found);
+  for (auto next = components.erase(found); next != components.end(); ++next) --(*next)->number;
   portIn.disconnect();
   portOut.disconnect();
 }

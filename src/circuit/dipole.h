@@ -70,7 +70,7 @@ inline constexpr std::array<std::pair<std::string_view, double BusValues::*>, 6>
 /// that made it.
 class Dipole : public BusValues {
  public:
-  /// Networks make dipoles (`Network::add`); the number tells them apart within one.
+  /// Networks make dipoles (`Network::add`).
   Dipole(Network& network, int number, std::string type, std::optional<std::string> name);
   Dipole(const Dipole&) = delete;
   Dipole& operator=(const Dipole&) = delete;
@@ -102,7 +102,7 @@ class Dipole : public BusValues {
   Kind kind_ = Kind::Other;  ///< follows type_
 
  public:
-  const int number;
+  int number;  ///< its place among the network's components
   Port portIn;
   Port portOut;
   std::int64_t Id = 0;
@@ -171,7 +171,7 @@ class Dipole : public BusValues {
   const BusValues& busValues() const { return solved ? *solved : *this; }
   /// Takes the results of a bus, with the phasors of its voltage and its own current.
   void setBusResults(const BusValues& values);
-  /// The same where the phasor of the voltage is known, V line to line.
+  /// Writes the results of a bus whose voltage is known as a phasor, V line to line.
   void setBusResults(const BusValues& values, Complex voltage);
 
   bool isConnectedToPort(const Port& port) const;

@@ -35,10 +35,10 @@ int whole(const Dipole& dipole, std::string_view key, int otherwise);
 /// The entry in words (`Value::text`), or the default when it is missing.
 std::string text(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
 
-/// The same in lower case.
+/// The entry in lower case, as texts that choose between words are compared.
 std::string word(const Dipole& dipole, std::string_view key, std::string_view otherwise = "");
 
-/// The same without the blanks at both ends.
+/// The entry in lower case, without the blanks at both ends.
 std::string trimmed_word(const Dipole& dipole, std::string_view key);
 
 /// Name of the equipment in messages: that of its dipole, or for an unnamed one the prefix and Id.

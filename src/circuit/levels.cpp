@@ -1,6 +1,7 @@
 #include "circuit/levels.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "base/groups.h"
@@ -163,6 +164,7 @@ std::vector<double> Network::find_levels() const {
 }
 
 std::vector<Complex> Network::noLoadVoltages(int node, Complex voltage) const {
+  assert(admittanceMatrix.size() == numNodes && "getAdmittanceMatrix comes first");
   if (!hasTransformers) return spread(node, voltage);
   std::vector<Joint> joints;
   for (const Branch& branch : branches) {

@@ -3,7 +3,7 @@
 #include "base/texts.h"
 
 Dipole& Network::add(std::string type, std::optional<std::string> name) {
-  const int number = static_cast<int>(dipoles_.size());
+  const int number = static_cast<int>(networkComponents.size());
   Dipole& dipole = dipoles_.emplace_back(*this, number, std::move(type), std::move(name));
   networkComponents.push_back(&dipole);
   return dipole;

@@ -68,7 +68,7 @@ class Network {
 
   double f;              ///< Hz
   double Sbase = 100.0;  ///< MVA
-  double Ubase = 10.0;   ///< kV line to line; the base of per-unit values, and no more than that
+  double Ubase = 10.0;   ///< kV line to line; base of per-unit values, and nominal on its level
   double Zbase() const { return Ubase * Ubase / Sbase; }
   double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
 
@@ -116,7 +116,7 @@ class Network {
   /// else this level. It follows from the voltage of the slack, or of the generators of a part that
   /// no slack feeds. Equipment is rated at it.
   double Un(int node) const;
-  /// The same at any terminal, whether its junction is a node or not.
+  /// Nominal voltage at any terminal, whether its junction is a node or not.
   double Un(const Port& port) const;
   /// Whether any point is on the level of `Ubase`.
   bool isBaseALevel() const;
@@ -144,7 +144,8 @@ class Network {
   /// Solves the circuit: potentials, and current and voltage of every element. False when it has no
   /// solution; `errorMessage` then says why, and the values of the elements mean nothing.
   bool potentials();
-  /// The same for new values of the elements, between the nodes and branches found last.
+  /// Solves the circuit again for new values of the elements, between the nodes and branches found
+  /// last.
   bool solvePotentials();
 
   // Buses (buses.cpp)

@@ -38,6 +38,13 @@ std::pair<double, double> rank(const DipoleConnection& transformer) {
   return {change, std::abs(transformer.dipole->Z())};
 }
 
+/// Finds the returns by trial. The two sides of a transformer meet in the return of their circuit
+/// and nowhere else, so the right junction is one without which nothing but transformers joins
+/// them. `find_candidates` lists the few junctions that may be it in each circuit, the likeliest
+/// first: where sources meet, or the end of a source that lies farthest behind the transformers, by
+/// the ohms on the way there (`distances`). `try_candidates` takes one out of every circuit at a
+/// time and counts the transformers whose sides are still joined; the candidate with the fewest is
+/// the return.
 class ReturnFinder {
  public:
   ReturnFinder(int junctions, const DipoleConnections& connections, std::optional<int> neutral);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cassert>
 
 #include "base/texts.h"
 #include "circuit/contacts.h"
@@ -244,5 +245,6 @@ std::span<Port* const> Network::portsOfNode(int node) const {
 }
 
 std::span<Port* const> Network::portsAt(const Port& port) const {
+  assert(port.junction_ >= 0 && "findNodes comes first");
   return ports_of(junctions_[port.junction_]);
 }

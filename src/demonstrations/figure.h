@@ -29,7 +29,7 @@ struct Figure {
   std::vector<Panel> panels;
 };
 
-/// The same with values that hold from their x until the next one, and the last as long as the one
+/// A curve with values that hold from their x until the next one, and the last as long as the one
 /// before it.
 Curve held(const Curve& curve);
 

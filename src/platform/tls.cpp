@@ -22,8 +22,8 @@ namespace {
   throw std::runtime_error(action + ": " + (reason ? reason : "TLS error"));
 }
 
-// The same for a file. One that lacks what the library looks for is only "unsupported" in its
-// words.
+// Throws what went wrong with a file. One that lacks what the library looks for is only
+// "unsupported" in its words.
 [[noreturn]] void throw_file_error(const std::string& path, const std::string& lack) {
   const int reason = ERR_GET_REASON(ERR_peek_error());
   if (reason == PEM_R_NO_START_LINE || reason == ERR_R_UNSUPPORTED) {

@@ -23,7 +23,7 @@ class Request {
   /// blank.
   Value header(std::string_view tag, Value otherwise = {}) const;
 
-  /// The same for a setting that is a number, where 0 counts as missing. Throws a ValueError when
+  /// A header element that is a number, where 0 counts as missing. Throws a ValueError when
   /// it is none.
   std::optional<double> header_number(std::string_view tag) const;
 

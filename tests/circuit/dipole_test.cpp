@@ -111,6 +111,7 @@ TEST(Dipole, LeavesItsNetworkOnce) {
   join({&second.portIn, &first.portOut});
   first.removeFromNetwork();
   EXPECT_EQ(network.networkComponents, std::vector<Dipole*>{&second});
+  EXPECT_EQ(second.number, 0);  // lists over all elements count on it
   EXPECT_TRUE(second.portIn.connectedPorts().empty());
   EXPECT_THROW(first.removeFromNetwork(), Error);
 }
