@@ -139,6 +139,13 @@ double Evaluator::cost() const {
   return objective() + weight * std::max(1.0, std::abs(sweep_.powers().load.real())) * violation();
 }
 
+int Evaluator::limit_reached() const {
+  constexpr double close = 1e-3;  // pu
+  loadflow3ph::VoltageBand all;
+  for (const Sides& part : voltages_) all.add(part[params_.oltc ? 1 : 0]);
+  return (all.high > params_.v_max - close) - (all.low < params_.v_min + close);
+}
+
 // Per unit. The buses ahead of the tap changer and those behind it count apart, so that a voltage
 // that it can't change hides none that it can.
 double Evaluator::violation() const {

@@ -42,6 +42,9 @@ class Evaluator {
   double objective() const;
   /// The same with a charge for voltages outside their band.
   double cost() const;
+  /// Where the voltages that the taps move have come to the end of their band with the last setting
+  /// tried: 1 at its upper end, -1 at the lower one, 0 at none or both.
+  int limit_reached() const;
   /// The load flow of the present setting.
   LoadFlowResult result();
 

@@ -127,6 +127,31 @@ TEST(VoltVarControl, LowersTheVoltageBehindTheTapChanger) {
   }
 }
 
+/// Two solar farms in a row behind a tap changer, whose loads need 1.5 Mvar each. What the farms
+/// supply raises the voltage to its limit.
+IVVCResult control_two_farms() {
+  Feeder feeder = behind_a_transformer();
+  feeder.v_source_pu = 1.01;
+  feeder.lines[0] = Line::balanced({.frm = "T", .to = "B", .r = 1.5, .x = 0.7});
+  feeder.loads[0] = Load::balanced("B", 2000, 1500);
+  feeder.add_bus("C", 20);
+  feeder.add_line(Line::balanced({.frm = "B", .to = "C", .r = 1.5, .x = 0.7}));
+  feeder.add_load(Load::balanced("C", 2000, 1500));
+  feeder.add_der({.bus = "B", .s_kva = 2500, .p_kw = 2000});
+  feeder.add_der({.bus = "C", .s_kva = 2500, .p_kw = 2000});
+  feeder.transformers[0].x_pct = 500;  // 2 ohm
+  return run_ivvc(feeder, {1}, {}, {}, {.oltc = RegulatedTransformer{.transformer = 0}});
+}
+
+// Where loads are served on the spot, nothing flows and nothing is lost.
+TEST(VoltVarControl, InvertersServeTheLoadsAlsoWhereTheVoltageStandsAtItsLimit) {
+  const IVVCResult result = control_two_farms();
+  const StrategyResult& with_inverters = result.strategies[3];
+  EXPECT_LT(with_inverters.p_loss[0], 0.1);
+  EXPECT_LE(with_inverters.v_max[0], 1.05);
+  for (const Series& q : with_inverters.q_der) EXPECT_NEAR(q[0], 1500, 100);
+}
+
 // Many banks of one step do what one bank does that has as many.
 TEST(VoltVarControl, BanksThatAreAlikeNeedNotEachBeTried) {
   const auto control = [](int banks, int steps, double kvar) {
