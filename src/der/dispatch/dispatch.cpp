@@ -30,19 +30,29 @@ void add_balance(Programme& m) {
   m.model.add(terms(m.balance), milp::Bounds::equal(m.schedule.load));
 }
 
-/// The requirement follows the renewable power available, taken or not.
+/// The requirement follows the load and the renewable power available, taken or not. Load that is
+/// given up needs none, and takes its share of what the sun and wind need along, unless these are
+/// sold as well.
 void add_spinning_reserve(Programme& m) {
   const DispatchProblem& problem = m.problem;
   if (m.reserve.empty() || (problem.reserve_load_frac == 0 && problem.reserve_ren_frac == 0))
     return;
-  Series required;
+  constexpr double no_load = 1e-6;
+  const bool sells = problem.grid && problem.grid->p_export_max > 0;
+  Series required, relief;
   for (int t = 0; t < m.T; ++t) {
     double available = 0;
     for (const Renewable& source : problem.renewables) available += source.p_avail[t];
-    required.push_back(problem.reserve_load_frac * m.flexible[t] +
-                       problem.reserve_ren_frac * available);
+    const double load = m.flexible[t];
+    const double for_load = problem.reserve_load_frac * load;
+    const double for_sources = problem.reserve_ren_frac * available;
+    const bool is_served = load > no_load * for_sources;
+    required.push_back(is_served || sells ? for_load + for_sources : 0);
+    relief.push_back(is_served ? (for_load + (sells ? 0 : for_sources)) / load : 0);
   }
-  m.model.add(terms(m.reserve), {.lo = required});
+  std::vector<milp::Term> row = terms(m.reserve);
+  for (const milp::Indices& given_up : m.given_up) row.emplace_back(given_up, relief);
+  m.model.add(row, {.lo = required});
 }
 
 }  // namespace
@@ -67,6 +77,7 @@ DispatchResult solve_dispatch(const DispatchProblem& given, const DispatchOption
   for (const auto& [name, columns, values] : programme.quantities) {
     *values = solution.values(columns);
   }
+  share_out_runs(programme);
   DispatchResult result;
   result.status = solution.status;
   result.cost = solution.objective;

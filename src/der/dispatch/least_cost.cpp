@@ -59,7 +59,7 @@ Series point_of(const Programme& m, const SeriesByName& plan) {
   Series x(m.model.columns());
   for (const auto& [name, columns, values] : m.quantities) {
     const Series* series = plan.find(name);
-    for (int t = 0; series && t < m.T; ++t) x[columns[t]] = (*series)[t];
+    for (int t = 0; series && t < m.T; ++t) x[columns[t]] += (*series)[t];
   }
   return x;
 }

@@ -15,6 +15,16 @@ struct Share {
   double coefficient;
 };
 
+/// Equal generating sets. The programme knows what they give together, how many run and how many
+/// start, but not which: plans that only swap them are one.
+struct Team {
+  std::vector<std::size_t> members;  ///< among the problem's sets
+  milp::Indices p, u, s;
+  std::vector<milp::Indices> runs;  ///< whether at least one runs, at least two, …
+
+  double size() const { return static_cast<double>(members.size()); }
+};
+
 struct Programme {
   explicit Programme(const DispatchProblem& the_problem);
   Programme(const Programme&) = delete;
@@ -42,8 +52,10 @@ struct Programme {
   Series flexible;    ///< the load as far as it can give way: where it feeds in, it can't
 
   milp::Model model{"dispatch"};
+  std::vector<Team> teams;
   std::vector<Share> balance;  ///< supplies with 1 and draws with -1, which add up to the load
   std::vector<Share> reserve;  ///< what units could give on top, at once
+  std::vector<milp::Indices> given_up;  ///< load that is not served at all
   /// Prices that only decide between plans of the same cost, F for each kW and step.
   std::vector<Share> preferences;
   std::vector<Quantity> quantities;  ///< in the order of the result's series
@@ -85,6 +97,10 @@ void add_reserve_market(Programme& programme);
 /// Has the sets that run in part at a point run as a whole, unless the site can't take their least
 /// output.
 void settle_gensets(const Programme& programme, Series& x);
+
+/// Gives each set of a team its part of what the schedule holds for all of them. Sets with minimum
+/// times take turns: the one that started first stops first, the one longest at rest starts first.
+void share_out_runs(Programme& programme);
 
 /// Energy in a store, kWh at the end of each step, and the power at the same steps.
 struct Store {

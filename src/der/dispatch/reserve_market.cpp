@@ -10,11 +10,10 @@ void add_reserve_market(Programme& m) {
   const auto offer = [&](const std::string& name, const milp::Each& most) {
     return offers.emplace_back(m.block(name, {.ub = most}));
   };
-  for (const Genset& genset : m.problem.gensets) {
-    const Indices r = offer("rog_" + genset.name, genset.p_rated);
-    m.model.add(
-        {{r}, {m.block("u_" + genset.name), -genset.p_rated}, {m.block("p_" + genset.name)}},
-        {.hi = 0.0});
+  for (const Team& team : m.teams) {
+    const Genset& genset = m.problem.gensets[team.members.front()];
+    const Indices r = offer("rog_" + genset.name, team.size() * genset.p_rated);
+    m.model.add({{r}, {team.u, -genset.p_rated}, {team.p}}, {.hi = 0.0});
   }
   for (const Storage& storage : m.problem.storages) {
     add_battery_reserve(m, storage, offer("rob_" + storage.name, storage.p_dis_max));

@@ -94,13 +94,51 @@ TEST(Commitment, KeepsItsRampAndReserve) {
 
   // A tenth of the load and a fifth of the sun that could be taken are held ready.
   problem = {.demand = {.load = {50}}, .gensets = {{.name = "DG", .p_rated = 52}}};
-  expect_near(solve_dispatch(problem).schedule.shed, {3});
+  expect_near(solve_dispatch(problem).schedule.shed, {50 - 52 / 1.1});  // which needs none
   problem.renewables = {{.name = "PV", .p_avail = {20}}};
   expect_near(solve_dispatch(problem).schedule.gensets[0].p, {30});
   problem.renewables[0].p_avail = {100};
-  problem.gensets[0].p_min_pu = 0.6;  // at most 27 kW beside 25 kW of reserve: it can't run
-  EXPECT_EQ(refusal(problem),
-            "InfeasibleError: dispatch : pas de solution (contraintes incompatibles)");
+  problem.gensets[0].p_min_pu = 0.6;  // at most 20.8 kW beside 25 kW of reserve
+  expect_near(solve_dispatch(problem).schedule.shed, {50 - 50 * 20.8 / 25});
+}
+
+// An empty battery can hold no reserve for the load, nor for the sun that begins to charge it.
+TEST(Commitment, ShedsWhatHasNoReserve) {
+  DispatchProblem problem = {.demand = {.load = {100, 100, 0, 50}},
+                             .storages = {{.name = "B",
+                                           .e_kwh = 500,
+                                           .p_ch_max = 200,
+                                           .p_dis_max = 200,
+                                           .soc0 = 0.1,
+                                           .cyclic = false}}};
+  expect_near(solve_dispatch(problem).schedule.shed, {100, 100, 0, 50});
+  problem.renewables = {{.name = "PV", .p_avail = {0, 150, 20, 0}}};
+  expect_near(solve_dispatch(problem).schedule.shed, {100, 100, 0, 0});
+  problem.demand.curtail_max_frac = 0.4;  // costs less
+  expect_near(solve_dispatch(problem).schedule.shed, {60, 60, 0, 0});
+}
+
+// Three sets that run for at least three hours each supply peaks of one hour by turns.
+TEST(Commitment, EqualSetsTakeTurns) {
+  DispatchProblem problem = site({});
+  for (int hour = 0; hour < 72; ++hour) {
+    problem.demand.load.push_back(hour % 4 == 1 ? 250 : hour % 4 == 2 ? 170 : 90);
+  }
+  for (const char* name : {"A", "B", "C"}) {
+    problem.gensets.push_back({.name = name, .p_rated = 100, .min_up = 3, .min_down = 2});
+  }
+  const DispatchResult result = solve_dispatch(problem);
+  EXPECT_EQ(result.status, "Optimal");
+  for (const auto& [p, u, s] : result.schedule.gensets) {
+    int since = 100;  // steps in the present state
+    for (std::size_t t = 1; t < u.size(); ++t) {
+      ++since;
+      if (u[t] == u[t - 1]) continue;
+      EXPECT_GE(since, u[t] > 0 ? 2 : 3) << t;
+      EXPECT_EQ(s[t], u[t]);
+      since = 0;
+    }
+  }
 }
 
 }  // namespace
