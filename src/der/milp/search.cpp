@@ -39,10 +39,10 @@ class Search {
     const double seconds = deadline().seconds();
     const Solution relaxed = solve_with_all_rows({.relaxed = true, .basis = options_.basis});
     if (relaxed.n_int == 0) return relaxed;
-    excess_ = 2 * (seconds - deadline().seconds());
+    first_solve_ = seconds - deadline().seconds();
     take_bound(relaxed);
     if (options_.start) plan(settled(*options_.start));
-    if (!is_proven()) plan(hints_.fixed_costs ? gathered(relaxed.x) : settled(relaxed.x));
+    if (!is_proven()) plan(hints_.fixed_costs ? gathered(relaxed) : settled(relaxed.x));
     if (!hints_.eased.empty()) improve(Integers::without_eased);
     // A plan that costs as little as the easier programme's point lacks nothing but proof.
     if (!best_ || !costs_at_most(easier_cost_)) improve(Integers::all);
@@ -54,7 +54,9 @@ class Search {
 
   const Deadline& deadline() const { return best_ ? planned_end_ : last_end_; }
 
-  double seconds_to_improve() const { return deadline().seconds() - (best_ ? excess_ : 0); }
+  double seconds_to_improve() const {
+    return deadline().seconds() - (best_ ? 2 * first_solve_ : 0);
+  }
 
   // The constant has no part in the gap.
   double cost(const Solution& solution) const { return solution.objective - model_.constant; }
@@ -117,14 +119,18 @@ class Search {
   // As `settled`, for a relaxed point. A tenth of a running set is charged with what a whole one
   // costs, and one that can't run with ever more, until the columns have gathered where they are
   // worth their price.
-  Series gathered(Series x) {
+  Series gathered(const Solution& relaxed) {
     constexpr int most_rounds = 10;
     constexpr double dearer = 10;
+    Series x = relaxed.x;
     Series whole = settled(x);
     Series cost = model_.cost;
     try {
-      // The plan that this leads to needs time, too.
-      for (int round = 0; round < most_rounds && deadline().seconds() > 2 * excess_; ++round) {
+      // The plan that this leads to takes up to half the time of the first solve, which begins far
+      // off.
+      double longest = 0;  // of the rounds, s
+      const auto has_time = [&] { return deadline().seconds() > 2 * longest + first_solve_ / 2; };
+      for (int round = 0; round < most_rounds && has_time(); ++round) {
         bool is_whole = true;
         for (int k = 0; k < model_.columns(); ++k) {
           if (!model_.is_integer[k] || model_.cost[k] == 0 || x[k] < rounding) continue;
@@ -132,7 +138,11 @@ class Search {
           cost[k] = whole[k] > 0 ? model_.cost[k] * whole[k] / x[k] : dearer * cost[k];
         }
         if (is_whole) break;
-        x = solve_with_all_rows({.relaxed = true, .cost = &cost}).x;
+        const double left = deadline().seconds();
+        x = solve_with_all_rows(
+                {.relaxed = true, .cost = &cost, .basis = round == 0 ? &relaxed.basis : nullptr})
+                .x;
+        longest = std::max(longest, left - deadline().seconds());
         whole = settled(x);
       }
     } catch (const InfeasibleError&) {
@@ -171,7 +181,7 @@ class Search {
   const SolveOptions& options_;
   const Deadline planned_end_;
   const Deadline last_end_;  // without a plan
-  double excess_ = 0;  // s that the solver may take beyond its time in a programme of this size
+  double first_solve_ = 0;   // s
   Solver plans_;
   double longest_ = 0;  // of its solves, s
   std::optional<Solution> best_;

@@ -164,6 +164,24 @@ struct Solver::Programme {
     require(Highs_setBasis(highs, basis.columns.data(), rows.data()), "base refusée");
   }
 
+  // One row over thousands of columns makes every step of the simplex method a long one.
+  bool has_long_row() const {
+    constexpr int many = 5000;
+    int longest = 0;
+    for (int row = 0; row < model.rows(); ++row) {
+      longest = std::max(longest, model.row_start[row + 1] - model.row_start[row]);
+    }
+    return longest > many;
+  }
+
+  // Interior points find the way from afar, the simplex method goes on from where it ended.
+  void choose_method(const SolveOptions& options) {
+    const bool linear = options.relaxed || options.held || model.integers() == 0;
+    const bool from_afar = linear && !is_near && !options.basis && has_long_row();
+    is_near = is_near || linear;
+    require(Highs_setStringOptionValue(highs, "solver", from_afar ? "ipm" : "choose"), "solver");
+  }
+
   // Prices the columns otherwise, or as the model does.
   void price(const Series* cost) {
     if (!cost && !repriced) return;
@@ -212,6 +230,7 @@ struct Solver::Programme {
   int passed_rows = 0;
   bool holding = false;
   bool repriced = false;
+  bool is_near = false;  // a linear solve has ended
 };
 
 Solver::Solver(const Model& model) : programme_(std::make_unique<Programme>(model)) {
@@ -232,6 +251,7 @@ Solution Solver::solve(const SolveOptions& options) {
     require(Highs_setSolution(highs, options.start->data(), nullptr, nullptr, nullptr),
             "point de départ refusé");
   }
+  programme_->choose_method(options);
   // The time limit counts all runs of one solver.
   require(Highs_zeroAllClocks(highs), "horloge");
   HighsInt status = programme_->run();
