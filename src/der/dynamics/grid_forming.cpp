@@ -80,6 +80,7 @@ void GridForming::give_up(const State& x) {
 }
 
 void GridForming::end_step(State& x, double dt) const {
+  if (mode == Mode::droop) x[1] = frequency(x);  // from where the other mode would go on
   double& xl = x[5];
   if (xl == 0) return;
   const double pf = x[2];

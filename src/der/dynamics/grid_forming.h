@@ -69,7 +69,8 @@ struct GridForming {
   /// At the operating point that `init` has found, with a voltage of that magnitude.
   std::optional<Excess> excess(double vm) const;
 
-  /// Corrects the state after a step: within its limits, the power leaves the frequency alone.
+  /// Corrects the state after a step: within its limits, the power leaves the frequency alone, and
+  /// the speed is kept for a change of the mode.
   void end_step(State& x, double dt) const;
 
   double frequency(const State& x) const;

@@ -272,6 +272,25 @@ TEST(Simulation, BatteryComesToRestAtItsLimit) {
   }
 }
 
+// A change of its mode alone moves nothing, also when the island is not at the nominal frequency.
+TEST(Simulation, InverterChangesItsModeWithoutAJolt) {
+  using Mode = GridForming::Mode;
+  for (const auto& [before, after] :
+       {std::pair{Mode::droop, Mode::vsm}, {Mode::vsm, Mode::droop}}) {
+    Chain chain(2);
+    chain.net.add_load(1, 0.5);
+    chain.devices.add(GridForming{.bus = 1, .s_mva = 1, .mode = before});
+    chain.devices.add(SyncGen{.bus = 1, .s_mva = 1, .D = 20});
+    const Event change{
+        20, [mode = after](RMSSimulator& sim) { sim.devices.of<GridForming>()[0].mode = mode; }};
+    const Recording recording =
+        chain.run({.t_end = 21, .events = {line_trip(0, 1), load_step(1, 0.5, 1), change}});
+    const Series& P = *recording.devices[1].find("P");
+    EXPECT_LT(recording.devices[1].find("f")->back(), 0.995);
+    for (std::size_t k = 20000; k < P.size(); ++k) ASSERT_NEAR(P[k], P[19999], 1e-3) << k;
+  }
+}
+
 // It answers to a change of its reference beyond the limit as well, at a grid that nothing moves.
 TEST(Simulation, InverterStaysAtItsLimitBesideAStrongGrid) {
   Chain chain(2, {0.002, 0.01});
