@@ -23,8 +23,19 @@ TEST(Capability, Curve) {
   EXPECT_NEAR(*machine.efd({.V = 10}), 1, 1e-12);
   // 95 MW leave the stator current sqrt(1 - 0.95^2).
   EXPECT_NEAR(machine.limits(1, 95).Qmin, -31.225, 1e-3);
+  // At 0.9 pu that current is worth 90 MVA, and absorption 0.4 * 0.9^2.
+  EXPECT_NEAR(machine.limits(0.9, 88).Qmin, -std::sqrt(90 * 90 - 88 * 88), 1e-9);
+  EXPECT_NEAR(machine.limits(0.9, 0).Qmin, -32.4, 1e-9);
   // behind j1.8: 1 + 1.8 * 0.6 + j 1.8 * 0.8
   EXPECT_NEAR(*machine.efd({.V = 10, .Pgen = 80, .Qgen = 60}), std::hypot(2.08, 1.44), 1e-12);
+}
+
+TEST(Capability, ADoublyFedGeneratorGivesNothingWithoutVoltage) {
+  Grid grid;
+  const Data data = {{"qlimMode", "dfig"}, {"dfSn", 10}};
+  const Capability machine(generator(grid, "G", 1, data));
+  EXPECT_GT(machine.limits(1, 9).Qmax, 5);
+  EXPECT_EQ(machine.limits(0, 9).Qmax, 0);
 }
 
 TEST(Capability, NeedsARatingForItsCurve) {
@@ -65,6 +76,7 @@ TEST_F(GeneratorBehindAReactance, IsHeldAtALimitThatItWouldLeave) {
        "G : réactif en butée basse (-30.000 Mvar) : tension 0.969 pu au lieu de 0.950 pu"},
   };
   Dipole& g = grid.on(2, generator(grid, "G", 1, {{"qlimMode", "fixed"}}));
+  g.Qgen = 7;  // counts for nothing where a voltage is asked for
   for (const Case& c : cases) {
     g.V = 10 * c.vset;
     g.extra["Qmin"] = c.Qmin;
@@ -116,6 +128,18 @@ TEST_F(GeneratorBehindAReactance, TwoOnOneBusHelpEachOther) {
   EXPECT_NEAR(first.solved->V, 10, 1e-9);
   EXPECT_NEAR(second.solved->V, 10, 1e-9);
   EXPECT_NEAR(second.solved->Qgen, 4, 1e-5);
+}
+
+// The slack holds the voltage and gives the rest.
+TEST_F(GeneratorBehindAReactance, GivesWhatItIsAskedForAndCanBesideTheSlack) {
+  Dipole& g = grid.on(1, generator(grid, "G", 1, {{"qlimMode", "fixed"}, {"Qmax", 10}}));
+  for (const auto& [asked, given, limit] : {std::tuple{7, 7, 0}, {30, 10, 1}}) {
+    g.Qgen = asked;
+    grid.regulate();
+    EXPECT_NEAR(g.solved->Qgen, given, 1e-9);
+    EXPECT_NEAR(slack.solved->Qgen, -given, 1e-6);
+    EXPECT_EQ(tag(g, "gen-limit"), limit);
+  }
 }
 
 // Each has a switch of its own, as in every power station. The answer is that of generators that

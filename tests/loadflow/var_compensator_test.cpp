@@ -184,12 +184,12 @@ TEST(VarCompensator, Data) {
   Dipole& d = device(grid, " SVC ", 100);
   d.name = "";
   d.Id = 7;
-  d.extra["statQmin"] = -50;
+  d.extra["statQmin"] = -150;
   const VarCompensator svc(d, *var_kind(d));
   EXPECT_EQ(svc.kind, VarKind::svc);
   EXPECT_EQ(svc.name, "SVC7");
   EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmax, 81);
-  EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmin, -40.5);
+  EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmin, -121.5);
   EXPECT_DOUBLE_EQ(svc.droop() * 50, 0.015);  // the capacitive rating scales both sides
   d.setType("PQbus");
   EXPECT_FALSE(var_kind(d));
