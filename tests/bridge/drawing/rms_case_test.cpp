@@ -154,6 +154,12 @@ TEST(RMSCase, TakesTheDataOfTheDevices) {
                  data({{"derType", "motor"}, {"imSn", "1"}, {"imLoad", "0.7"}, {"imStart", ""}}));
   EXPECT_FALSE(pump.device<InductionMachine>(1).starts_later());
   EXPECT_TRUE(pump.rms.sim.net.loads.empty());
+  Simulated hoist("", "PQbus", data({{"derType", "motor"}, {"imSn", "1"}, {"imLoadExp", "0"}}));
+  EXPECT_EQ(hoist.device<InductionMachine>(1).k, 0);
+
+  Simulated reactor("", "PVbus", data({{"derType", "svc"}, {"statQmax", "2"}, {"statQmin", "-5"}}));
+  EXPECT_EQ(reactor.device<StaticVarComp>(1).qcap, 2);
+  EXPECT_EQ(reactor.device<StaticVarComp>(1).qind, 5);
 }
 
 TEST(RMSCase, RefusesWhatCannotBeSimulated) {

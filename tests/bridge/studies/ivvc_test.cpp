@@ -159,6 +159,22 @@ TEST(VoltVarStudy, ACompensatorHasALimitInEachDirection) {
   }
 }
 
+// The source stands 9 % too high, more than two taps take away.
+TEST(VoltVarStudy, ATapChangerEndsAtItsLimits) {
+  for (const bool turned : {false, true}) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "21.8"), "1", "N");
+    drawing.add("Impedance",
+                ohms + element("tapMode", "voltage") + element("tapPos", "1") +
+                    element("tapMin", "-2") + element("tapMax", "2"),
+                turned ? "2" : "1", turned ? "1" : "2");
+    drawing.add("PQbus", element("Pload", "0.1"), "2", "N");
+    Drawn drawn(drawing);
+    solve_ivvc(drawn.network, drawn.request);
+    EXPECT_EQ(drawn.dipole(2).out_tags.at("tap-pos").number(), turned ? -2 : 2);
+  }
+}
+
 // With 10 % reactance, which lies ahead of the taps where these face the load.
 TEST(VoltVarStudy, ShowsTheFeederAsItIsWithTheChosenTap) {
   const auto draw = [&](bool turned, int position) {

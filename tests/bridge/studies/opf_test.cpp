@@ -15,16 +15,27 @@ Drawing feeder(const std::string& line = "") {
   return drawing;
 }
 
+// The load stands at 0.99 pu.
+TEST(DrawnOptimalPowerFlow, KeepsTheLowestVoltageAllowed) {
+  for (const auto& [lowest, is_kept] : {std::pair{"0.985", true}, {"0.995", false}}) {
+    Drawing drawing = feeder();
+    drawing.header("v-min", lowest);
+    Drawn drawn(drawing);
+    EXPECT_EQ(refusal_of([&] { solve_opf(drawn.network, drawn.request); }).empty(), is_kept);
+  }
+}
+
+// It takes in more than the load, and sells it an hour later.
 TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
   Drawing drawing = feeder();
   drawing.header("load-profile", "[1, 0.9]").header("price-import", "[50, 150]");
+  drawing.header("price-export", "[0, 140]").header("p-export-max", "3");
   const int battery = drawing.add(
-      "PVbus", element("derType", "bess") + element("Emax", "1") + element("Pgen", "0.2"), "2",
-      "N");
+      "PVbus", element("derType", "bess") + element("Emax", "8") + element("Pgen", "2"), "2", "N");
   Drawn drawn(drawing);
   solve_opf(drawn.network, drawn.request);
-  EXPECT_NEAR(drawn.dipole(battery).busValues().Pgen, -0.2, 1e-6);
-  EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 1 + 0.2 + 4 * 1.2 * 1.2 / 400, 1e-3);
+  EXPECT_NEAR(drawn.dipole(battery).busValues().Pgen, -2, 1e-6);
+  EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 3 + 4 * 3.0 * 3.0 / 400, 1e-2);
 }
 
 // At 20 % of its rating the set burns 0.08145 · 1000 + 0.246 · 200 L. The battery has no reason to

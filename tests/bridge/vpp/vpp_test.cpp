@@ -183,6 +183,18 @@ TEST(Vpp, ChecksTheNetworkWithTheLoadThatIsServed) {
   EXPECT_GT(series_named(section, "charge max des branches (%)")[0], 100);
 }
 
+// The line of 35 A is overloaded by 1.5 MW, for two of four half hours.
+TEST(Vpp, SellsWhatItHasPromised) {
+  Plant plant;
+  plant.drawing.header("time-step", "0.5").header("p-export-max", "5").header("price-export", "20");
+  plant.drawing.header("vpp-target", "[-1.5, -0.5, -1.5, -0.5]");
+  plant.drawing.add("PVbus", "<derType>pv</derType><Pgen>3</Pgen>", "A", "N");
+  const std::string section = plant.run();
+  const Series exchange = series_named(section, "échange au poste");
+  for (int step = 0; step < 4; ++step) EXPECT_NEAR(exchange[step], step % 2 ? -0.5 : -1.5, 1e-6);
+  EXPECT_EQ(kpi(section, "heures avec surcharge (h)"), 1);
+}
+
 // The line carries what is bought: 1 MW less 0.4 MW, or 17.3 A of 35 A. Curtailing takes from the
 // load alone.
 TEST(Vpp, CountsGeneratorsDrawnAsLoadBuses) {

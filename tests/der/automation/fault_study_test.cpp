@@ -160,7 +160,8 @@ TEST(FaultStudy, WhoLivesWithALowVoltageGetsItBack) {
 }
 
 // F could join H, whose transformer also supplies M12: with 300 kW more that would stand at 0.915
-// pu. The other lines are there so that M has a small share in the transformer.
+// pu, and at 0.888 pu if it were F's new neighbour. The other lines are there so that M has a small
+// share in the transformer.
 TEST(FaultStudy, ATransferMayNotHarmOthersBehindTheTransformer) {
   for (const bool is_alone : {true, false}) {
     GridDrawing drawing = two_feeders();
@@ -171,9 +172,12 @@ TEST(FaultStudy, ATransferMayNotHarmOthersBehindTheTransformer) {
       if (!is_alone) drawing.line("S2", name, 12, 1);
     }
     drawing.grid.set_source(drawing.node("HV"));
-    for (const auto& [vmin, minutes] : {std::pair{0.92, 240}, {0.9, 80}}) {
+    for (const auto& [neighbour, vmin, minutes] :
+         {std::tuple{"H", 0.92, 240}, {"H", 0.9, 80}, {"M12", 0.9, 240}, {"M12", 0.88, 80}}) {
+      drawing.edge("T").b = drawing.node(neighbour);
       Played feeders(drawing, {.limits = {.vmin = vmin}});
-      EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60) << vmin;
+      EXPECT_EQ(feeders.interruption(feeders.fault_at("D"), "E").first, minutes * 60)
+          << neighbour << vmin;
     }
   }
 }
