@@ -122,9 +122,18 @@ bool BlockSolver::solve(const std::vector<Block>& blocks, std::vector<Pair>& rig
   eliminate(blocks, right_side);
   std::vector<Pair> solution(right_side.size());
   for (std::size_t k = 0; k < order_.size(); ++k) solution[order_[k]] = solution_[k];
-  if (!solves(blocks, right_side, solution)) return solve_with_pivots(blocks, right_side);
+  is_exact_ = solves(blocks, right_side, solution);
+  if (!is_exact_) return solve_with_pivots(blocks, right_side);
   right_side = std::move(solution);
   return true;
+}
+
+// It is the product of those of the pivots, since rows and columns are eliminated in one order.
+bool BlockSolver::has_negative_determinant() const {
+  if (!is_exact_) return false;
+  const auto negative = std::ranges::count_if(
+      pivots_, [](const Block& pivot) { return pivot[0] * pivot[3] < pivot[1] * pivot[2]; });
+  return negative % 2 == 1;
 }
 
 // True when the solution is exact for a matrix that differs by rounding.

@@ -23,6 +23,9 @@ class BlockSolver {
   /// False when the matrix is exactly singular.
   bool solve(const std::vector<Block>& blocks, std::vector<Pair>& right_side);
 
+  /// Whether the determinant of the matrix solved last is negative; false where it isn't known.
+  bool has_negative_determinant() const;
+
  private:
   /// An entry of the matrix in a row of the elimination.
   struct Entry {
@@ -49,4 +52,5 @@ class BlockSolver {
   std::vector<Block> pivots_;              ///< inverted
   std::vector<Block> row_;                 ///< the row in hand
   std::vector<Pair> solution_;
+  bool is_exact_ = false;  ///< the last elimination, without other pivots
 };

@@ -63,6 +63,46 @@ class Changes {
   std::vector<int> former_;
 };
 
+/// A slope on which equipment may begin that holds its voltages more exactly. Where neighbours want
+/// unlike ones, no network could carry the currents between them, and nothing would tell which of
+/// them belongs at a limit.
+class Slope {
+ public:
+  explicit Slope(const Regulators& regulators) {
+    std::ranges::copy_if(
+        regulators, std::back_inserter(regulators_),
+        [](const LimitedRegulator* regulator) { return regulator->least_slope.has_value(); });
+  }
+
+  /// Lets all hold their voltages again, on a slope. False when that has been tried.
+  bool begin() {
+    if (regulators_.empty() || std::exchange(has_begun_, true)) return false;
+    for (LimitedRegulator* regulator : regulators_) regulator->limit = 0;
+    set(0.1);
+    return true;
+  }
+
+  /// False when there is none left to reduce.
+  bool reduce() {
+    if (slope_ == 0) return false;
+    constexpr double least = 1e-6;
+    set(slope_ > least ? slope_ / 10 : 0);
+    return true;
+  }
+
+  void end() { set(0); }
+
+ private:
+  void set(double slope) {
+    slope_ = slope;
+    for (LimitedRegulator* regulator : regulators_) regulator->least_slope = slope;
+  }
+
+  Regulators regulators_;
+  bool has_begun_ = false;
+  double slope_ = 0;  ///< per unit
+};
+
 // Leaves the voltages to those that have no limits.
 void hold_all(const Regulators& regulators) {
   for (LimitedRegulator* regulator : regulators) {
@@ -110,14 +150,18 @@ class Pace {
 bool keep_limits(const Regulators& regulators, const std::function<bool()>& run) {
   bool held = false;
   Changes changes;
+  Slope slope(regulators);
   Pace pace(regulators.size());
   while (true) {
     if (!run()) {
       pace.slow_down();
       if (changes.reduce()) continue;
-      if (held || regulators.empty()) return false;
-      held = true;
-      hold_all(regulators);
+      if (!slope.begin()) {
+        slope.end();
+        if (held || regulators.empty()) return false;
+        held = true;
+        hold_all(regulators);
+      }
       changes.make({});
       continue;
     }
@@ -127,7 +171,10 @@ bool keep_limits(const Regulators& regulators, const std::function<bool()>& run)
     if (pace.is_lost()) {  // at least none ends beyond its limits
       std::erase_if(wrong, [](const LimitedRegulator* regulator) { return regulator->limit != 0; });
     }
-    if (wrong.empty()) return true;
+    if (wrong.empty()) {
+      if (slope.reduce()) continue;
+      return true;
+    }
     if (wrong.size() > pace.at_once()) wrong.erase(wrong.begin(), wrong.end() - pace.at_once());
     changes.make(wrong);
   }

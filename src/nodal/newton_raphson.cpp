@@ -17,6 +17,8 @@ class NewtonRaphson : public Method {
     solver_.emplace(equations.Y);
   }
 
+  void start(const Equations&) override { has_corrected_ = false; }
+
   bool correct(Equations& equations) override {
     if (!equations.joined_to_slack) return false;
     fill_jacobian(equations);
@@ -24,10 +26,16 @@ class NewtonRaphson : public Method {
     for (const int node : equations.pv_pq) changes_[node][0] = equations.mismatch(node).real();
     for (const int node : equations.pq) changes_[node][1] = equations.mismatch(node).imag();
     if (!solver_->solve(jacobian_, changes_)) return false;
+    has_corrected_ = true;
     for (const int node : equations.pv_pq) {
       equations.correct(node, changes_[node][0], changes_[node][1]);
     }
     return true;
+  }
+
+  // Where the network carries the most that it can, the determinant changes its sign.
+  bool is_beyond_peak() const override {
+    return has_corrected_ && solver_->has_negative_determinant();
   }
 
   int max_corrections() const override { return 50; }
@@ -78,6 +86,7 @@ class NewtonRaphson : public Method {
   std::vector<Block> jacobian_;  ///< in the order of the admittance matrix
   std::vector<Pair> changes_;    ///< of angle and relative magnitude
   std::optional<BlockSolver> solver_;
+  bool has_corrected_ = false;  ///< in this run
 };
 
 }  // namespace

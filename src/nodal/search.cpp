@@ -37,12 +37,15 @@ bool is_balanced(const Equations& equations, double precision) {
   return equations.joined_to_slack;
 }
 
-// Near 0 V the powers balance whatever current flows into the node: no state of a network.
-bool has_collapsed(const Equations& equations) {
-  constexpr double least = 0.1;
-  return std::ranges::any_of(equations.pv_pq, [&](int node) {
-    return std::norm(equations.voltage[node]) < least * least;
-  });
+// Near 0 V the powers balance whatever current flows into the node, and any powers balance a second
+// time at low voltages: no states of a network.
+bool has_collapsed(const Equations& equations, const Method& method) {
+  const auto is_below = [&](double level) {
+    return std::ranges::any_of(equations.pv_pq, [&](int node) {
+      return std::norm(equations.voltage[node]) < level * level;
+    });
+  };
+  return is_below(0.1) || (is_below(0.8) && method.is_beyond_peak());
 }
 
 }  // namespace
@@ -59,6 +62,6 @@ Search search(Equations& equations, Method& method, const SearchOptions& options
     ++corrections;
     if (!method.correct(equations)) return {corrections, method.singular()};
   }
-  if (!has_collapsed(equations)) return {corrections};
+  if (!has_collapsed(equations, method)) return {corrections};
   return {corrections, texts::format(method.not_converged(), {corrections})};
 }

@@ -90,6 +90,16 @@ TEST(Blocks, TellsASingularMatrix) {
   EXPECT_FALSE(BlockSolver(SparseMatrix<double>(1, {{0, 0, 0}})).solve({{1, 2, 2, 4}}, x));
 }
 
+TEST(Blocks, TellsTheSignOfTheDeterminant) {
+  BlockSolver solver(SparseMatrix<double>(2, {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}}));
+  const Block one = {1, 0, 0, 1}, mirrored = {0, 1, 1, 0};
+  for (const auto& [first, last] : {std::pair{one, one}, {one, mirrored}, {mirrored, mirrored}}) {
+    std::vector<Pair> x = {{1, 1}, {1, 1}};
+    ASSERT_TRUE(solver.solve({first, {}, {}, last}, x));
+    EXPECT_EQ(solver.has_negative_determinant(), first != last);
+  }
+}
+
 TEST(Dense, InverseAndConditionNumber) {
   Matrix matrix(2);
   matrix(0, 0) = Complex(0, 1);

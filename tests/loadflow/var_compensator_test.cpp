@@ -152,6 +152,33 @@ TEST(VarCompensator, TwoWithoutSlopeThatWantOtherVoltages) {
   }
 }
 
+// At the ends of a short cable that could carry many times what either gives, the stronger one has
+// its way. The other must not take the voltage down.
+TEST(VarCompensator, NeighboursWithoutSlopeThatWantOtherVoltages) {
+  struct Case {
+    double x, Pload, qmax, qmax_behind, v;
+  };
+  const Case cases[] = {
+      {0.2, 50, 20, 50, 1.02}, {0.2, 50, 50, 20, 1}, {0.5, 20, 20, 5, 1}, {0.5, 50, 50, 5, 1}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.x << ", " << c.qmax << " and " << c.qmax_behind);
+    Grid grid;
+    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+    grid.line(1, 2, {0, c.x});
+    grid.on(2, kinds::PQbus(grid, {.Pload = c.Pload}));
+    Dipole& near = grid.on(2, device(grid, "statcom", c.qmax));
+    grid.line(2, 3, {0, 1e-4});
+    Dipole& behind = grid.on(3, device(grid, "statcom", c.qmax_behind));
+    behind.extra["statVref"] = 1.02;
+    near.extra["statSlope"] = behind.extra["statSlope"] = 0;
+    grid.regulate();
+    ASSERT_TRUE(grid.converged.value()) << grid.errorMessage;
+    EXPECT_NEAR(near.solved->V, 10 * c.v, 1e-2);
+    expect_regulated(near);
+    expect_regulated(behind);
+  }
+}
+
 // It can only absorb, so its slope refers to that.
 TEST(VarCompensator, WithoutACapacitiveRating) {
   Grid grid;
