@@ -13,10 +13,10 @@ bool is_compensator(const Dipole& dipole) {
   return dipole.kind() == Kind::PQbus && equipment::trimmed_word(dipole, "derType") == "capbank";
 }
 
-Compensator::Compensator(Dipole& dipole) {
+Compensator::Compensator(Dipole& dipole, const Defaults& defaults) {
   d = &dipole;
   name = equipment::label(dipole, "CB");
-  pmax = std::max(0, equipment::whole(dipole, "capSteps", 1));
+  pmax = std::max(0, equipment::whole(dipole, "capSteps", defaults.steps));
   pos = std::clamp(equipment::whole(dipole, "capStep0", 0), 0, pmax);
   const std::string kind = equipment::trimmed_word(dipole, "capKind");
   equipment::warn_unknown(dipole, "capKind", kind,
@@ -24,7 +24,7 @@ Compensator::Compensator(Dipole& dipole) {
   const bool reactor =
       kind == "reactor" || kind == "inductance" || kind == "inductor" || kind == "l";
   effect = reactor ? -1 : 1;
-  qstep = effect * std::abs(equipment::number(dipole, "capQstep", 0.0));
+  qstep = effect * std::abs(equipment::number(dipole, "capQstep", defaults.qstep));
   if (std::isinf(qstep)) throw overflow_error(texts::format("%s : capQstep infini", {name}));
   automatic = asks_to_regulate(dipole, "capMode");
   vset = equipment::number(dipole, "capVset", 1.0);

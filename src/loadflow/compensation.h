@@ -15,7 +15,13 @@ bool is_compensator(const Dipole& dipole);
 /// A capacitor bank or reactor of equal steps, with its initial steps in service. Its position is
 /// the number of steps in service, from 0 to `pmax`.
 struct Compensator : SteppedRegulator {
-  explicit Compensator(Dipole& dipole);
+  /// What holds where the data say nothing.
+  struct Defaults {
+    int steps = 1;
+    double qstep = 0;  ///< Mvar
+  };
+  explicit Compensator(Dipole& dipole) : Compensator(dipole, Defaults{}) {}
+  Compensator(Dipole& dipole, const Defaults& defaults);
 
   double qstep;  ///< Mvar that one step supplies at 1 per unit, negative for a reactor
 };

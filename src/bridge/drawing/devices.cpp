@@ -30,15 +30,14 @@ InductionMachine motor(Dipole& dipole, const DeviceSite& site) {
 }
 
 StaticVarComp compensator(const Dipole& dipole, const DeviceSite& site) {
-  const double qcap = std::abs(number(dipole, "statQmax", 1));
-  const double qind = std::abs(number(dipole, "statQmin", qcap));
+  const VarData data(dipole);
   return {.bus = site.bus,
-          .s_mva = std::max({qcap, qind, smallest}),
+          .s_mva = std::max({data.qmax, data.qind, smallest}),
           .svc = equipment::trimmed_word(dipole, "derType") == "svc",
-          .v_set = number(dipole, "statVref", 1),
-          .qcap = qcap,
-          .qind = qind,
-          .slope = std::abs(number(dipole, "statSlope", 0.03)),
+          .v_set = data.vref,
+          .qcap = data.qmax,
+          .qind = data.qind,
+          .slope = data.slope,
           .kp = number(dipole, "statKp", 2),
           .ki = number(dipole, "statKi", 100),
           .name = equipment::label(dipole, "SVC")};

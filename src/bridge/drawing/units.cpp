@@ -17,10 +17,8 @@ constexpr double smallest = 0.001;  // kVA, of a unit without power
 
 // A droop line on both sides of the reference, which the inverter's own rating cuts off.
 der::DER var_compensator(const Dipole& dipole) {
-  const double qmax = std::abs(strict::number(dipole, "statQmax", 1));
-  const double qind = std::abs(strict::number(dipole, "statQmin", qmax));
-  const double vref = strict::number(dipole, "statVref", 1);
-  const double slope = std::max(std::abs(strict::number(dipole, "statSlope", 0.03)), 0.005);
+  const auto [qmax, qind, vref, drawn_slope] = VarData(dipole);
+  const double slope = std::max(drawn_slope, 0.005);
   const double rating = std::max({qmax, qind, smallest});
   // The slope is that at qmax, or for a pure reactor at its inductive rating.
   const double reach = slope * (qmax > 0 ? qind / std::max(qmax, smallest) : 1);
@@ -46,6 +44,12 @@ double rating(const Dipole& dipole, const der::InverterControl& control, double 
 }
 
 }  // namespace
+
+VarData::VarData(const Dipole& dipole)
+    : qmax(std::abs(strict::number(dipole, "statQmax", 1))),
+      qind(std::abs(strict::number(dipole, "statQmin", qmax))),
+      vref(strict::number(dipole, "statVref", 1)),
+      slope(std::abs(strict::number(dipole, "statSlope", 0.03))) {}
 
 std::optional<Special> special(const Dipole& dipole) {
   if (dipole.kind() != Kind::PQbus) return std::nullopt;

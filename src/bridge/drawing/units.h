@@ -14,6 +14,13 @@ std::optional<Special> special(const Dipole& dipole);
 /// Whether the element's `derType` is "statcom" or "svc", whatever its bus.
 bool is_var_compensator(const Dipole& dipole);
 
+/// What a STATCOM or SVC can do: Mvar at 1 per unit, and its droop line in per unit.
+struct VarData {
+  explicit VarData(const Dipole& dipole);
+
+  double qmax, qind, vref, slope;
+};
+
 /// The unit behind an inverter that a generator bus stands for, still without its `bus`. It is
 /// rated for `highest` times the drawn power when the drawing gives no rating.
 der::DER der_of(const Dipole& dipole, double highest = 1);

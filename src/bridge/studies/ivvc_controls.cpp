@@ -9,6 +9,7 @@
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 #include "der/feeder/feeder_tree.h"
+#include "loadflow/compensation.h"
 
 namespace {
 
@@ -76,22 +77,16 @@ Complex impedance_ahead(const Topology& topology, const DrawnControls& controls)
   return Complex(whole.r_pct, whole.x_pct) * (moved.z / drawn.z - 1.0) / (raised * raised - 1);
 }
 
-CapBank bank_of(const Dipole& dipole, const Topology& topology) {
-  constexpr std::string_view reactors[] = {"reactor", "inductance", "inductor", "l"};
-  const bool is_reactor =
-      std::ranges::find(reactors, equipment::trimmed_word(dipole, "capKind")) != std::end(reactors);
-  const double q_step = kilo * std::abs(equipment::number(dipole, "capQstep", 0.1));
-  const int n_steps = std::max(0, equipment::whole(dipole, "capSteps", 4));
+CapBank bank_of(Dipole& dipole, const Topology& topology) {
+  const compensation::Compensator drawn(dipole, {.steps = 4, .qstep = 0.1});
   CapBank bank{.name = equipment::label(dipole, "C"),
                .bus = topology.names[*dipole.getBusIndex()],
-               .q_step_kvar = is_reactor ? -q_step : q_step,
-               .n_steps = n_steps,
-               .step0 = std::clamp(equipment::whole(dipole, "capStep0", 0), 0, n_steps)};
-  if (asks_to_regulate(dipole, "capMode")) {
-    const double v = equipment::number(dipole, "capVset", 1);
-    const double band = std::abs(equipment::number(dipole, "capBand", 0.02));
-    bank.v_lo = v - band / 2;
-    bank.v_hi = v + band / 2;
+               .q_step_kvar = kilo * drawn.qstep,
+               .n_steps = drawn.pmax,
+               .step0 = drawn.pos};
+  if (drawn.automatic) {
+    bank.v_lo = drawn.lo();
+    bank.v_hi = drawn.hi();
   }
   return bank;
 }
