@@ -3,12 +3,12 @@
 #include <stdexcept>
 #include <string>
 
-/// What went wrong, as far as the answer to a request tells the kinds apart.
+/// What went wrong. The client reads the error's text, and before it what stands here in quotes.
 enum class ErrorKind {
-  refused,        ///< the text says all that the sender needs
-  invalid_value,  ///< the sender's data cannot be used as it is
-  runtime,        ///< a study could not be carried out
-  other,
+  refused,        ///< nothing more: the text says all that the sender needs
+  invalid_value,  ///< "requête invalide : ", since the sender's data cannot be used as it is
+  runtime,        ///< nothing more where a study on a drawing failed, else as `other`
+  other,          ///< "erreur serveur : "
 };
 
 /// Every failure that the program raises itself. The text is for the user and in French where the
