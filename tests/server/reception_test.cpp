@@ -5,6 +5,9 @@
 #include <condition_variable>
 #include <deque>
 #include <future>
+#include <set>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -67,10 +70,12 @@ class Sender : Connection {
 };
 
 const std::string large(1'000'000, ' ');
+constexpr std::size_t memory = 3'500'000;  // for three of them
 
 TEST(Reception, ASilentClientMakesRoom) {
   Reception reception;
-  reception.memory = 3'500'000;
+  reception.memory = memory;
+  reception.spare_places = 0;
   std::deque<Sender> senders;
   for (int k = 0; k < 3; ++k) senders.emplace_back(reception).send(large);
   senders[0].send(" ");
@@ -83,10 +88,11 @@ TEST(Reception, ASilentClientMakesRoom) {
 
 TEST(Reception, FinishedRequestsKeepTheirRoomUntilTheyAreAnswered) {
   Reception reception;
-  reception.memory = 2'500'000;
+  reception.memory = memory;
+  reception.spare_places = 0;
   reception.room_seconds = 0;
   std::deque<Sender> finished;
-  for (int k = 0; k < 2; ++k) finished.emplace_back(reception).send(large).send(end);
+  for (int k = 0; k < 3; ++k) finished.emplace_back(reception).send(large).send(end);
   EXPECT_EQ(Sender(reception).send(large).result(), "serveur occupé");
   EXPECT_EQ(Sender(reception).send(std::string(30'000, ' ')).send(end).result(), "30010");
   finished.pop_front();
@@ -95,15 +101,32 @@ TEST(Reception, FinishedRequestsKeepTheirRoomUntilTheyAreAnswered) {
 
 TEST(Reception, KnownClientsMakeNoRoomForStrangers) {
   Reception reception;
-  reception.memory = 2'500'000;
+  reception.memory = memory;
+  reception.spare_places = 0;
   reception.room_seconds = 0;
-  Sender stranger(reception), known(reception, true);
-  known.send(large);
-  stranger.send(large);
+  Sender stranger(reception), known(reception, true), other(reception, true);
+  for (Sender* sender : {&stranger, &known, &other}) sender->send(large);
   EXPECT_EQ(Sender(reception, true).send(large).send(end).result(), "1000010");
   EXPECT_EQ(stranger.send(end).result(), "serveur occupé");
-  EXPECT_EQ(Sender(reception).send(large + large).result(), "serveur occupé");
-  EXPECT_EQ(known.send(end).result(), "1000010");
+  Sender last(reception, true);
+  last.send(large);
+  EXPECT_EQ(Sender(reception).send(large).result(), "serveur occupé");
+  for (Sender* sender : {&known, &other, &last}) {
+    EXPECT_EQ(sender->send(end).result(), "1000010");
+  }
+}
+
+TEST(Reception, ManyLargeRequestsWaitForEachOther) {
+  Reception reception;
+  reception.memory = memory;
+  reception.spare_places = 1;
+  reception.room_seconds = 60;
+  std::vector<std::thread> clients;
+  for (int k = 0; k < 20; ++k) {
+    clients.emplace_back(
+        [&] { EXPECT_EQ(Sender(reception).send(large + end).result(), "1000010"); });
+  }
+  for (std::thread& client : clients) client.join();
 }
 
 }  // namespace
