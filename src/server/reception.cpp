@@ -147,23 +147,29 @@ std::string Arrival::receive() {
   return std::move(text_);
 }
 
+// While it lives, a client is silent. Its end may be that the connection fails.
+class Arrival::Silence {
+ public:
+  explicit Silence(Arrival& request) : request_(request) {
+    const std::scoped_lock lock(request.reception_.mutex_);
+    request.silence_ = {request.room_ > 0 ? request.standing() : Standing::small,
+                        start_ + request.longest_pause_, &request};
+    request.reception_.silent_.insert(request.silence_);
+  }
+  Silence(const Silence&) = delete;
+  Silence& operator=(const Silence&) = delete;
+  ~Silence() {
+    request_.longest_pause_ = std::max(request_.longest_pause_, Clock::now() - start_);
+    const std::scoped_lock lock(request_.reception_.mutex_);
+    request_.reception_.silent_.erase(request_.silence_);
+  }
+
+ private:
+  Arrival& request_;
+  const Clock::time_point start_ = Clock::now();
+};
+
 std::size_t Arrival::next(std::span<char> buffer, const Deadline& deadline) {
-  // Ends the silence also where the connection fails.
-  struct Silence {
-    explicit Silence(Arrival& request) : request(request) {
-      const std::scoped_lock lock(request.reception_.mutex_);
-      request.silence_ = {request.room_ > 0 ? request.standing() : Standing::small,
-                          start + request.longest_pause_, &request};
-      request.reception_.silent_.insert(request.silence_);
-    }
-    ~Silence() {
-      request.longest_pause_ = std::max(request.longest_pause_, Clock::now() - start);
-      const std::scoped_lock lock(request.reception_.mutex_);
-      request.reception_.silent_.erase(request.silence_);
-    }
-    Arrival& request;
-    const Clock::time_point start = Clock::now();
-  };
   std::size_t count = 0;
   {
     const Silence silence(*this);

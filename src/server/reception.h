@@ -85,6 +85,7 @@ class Arrival {
   friend class Reception;
   using Clock = Reception::Clock;
   using Standing = Reception::Standing;
+  class Silence;
 
   std::size_t next(std::span<char> buffer, const Deadline& deadline);
   void make_room(std::size_t size);
