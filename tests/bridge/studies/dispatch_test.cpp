@@ -32,6 +32,18 @@ TEST(DrawnDispatch, OfAnIslandRunsItsReferenceSet) {
             "SlackBus1 : puissance Sn (MVA) du groupe de référence manquante");
 }
 
+// At 20 % of its rating the set burns 0.08145 * 1000 + 0.246 * 200 L, and it starts once. One that
+// is as large as the load can hold no reserve.
+TEST(DrawnDispatch, KnowsTheDataOfTheReferenceSet) {
+  const std::string data = element("Pmin", "0.1") + element("fuelPrice", "100");
+  Drawn large(island(element("Sn", "1") + data));
+  const std::string section = solve_dispatch(large.network, large.request);
+  EXPECT_NE(section.find("<cost>14565</cost>"), std::string::npos) << section;
+  Drawn full(island(element("Sn", "0.2")).header("reserve", "0"));
+  solve_dispatch(full.network, full.request);
+  EXPECT_NEAR(full.dipole(1).out_tags.at("Pt").get_if<Series>()->at(0), 0.2, 1e-9);
+}
+
 // Behind an open breaker stand a cable and, at its end, what `unit` says.
 TEST(DrawnDispatch, TakesOnlyWhatTheSlackFeeds) {
   const auto cut_off = [](const std::string& unit, const std::string& state = "open") {

@@ -159,6 +159,23 @@ TEST(VoltVarStudy, ACompensatorHasALimitInEachDirection) {
   }
 }
 
+// The voltage moves by 2 %, and only a load that follows it draws less energy at a lower one.
+TEST(VoltVarStudy, FollowsItsObjectiveWithinTheBand) {
+  for (const auto& [objective, zip, v] :
+       {std::tuple{"cvr", "[1, 0, 0]", 0.98}, {"cvr", "[0, 0, 1]", 1.0}, {"", "", 1.02}}) {
+    Drawing drawing;
+    drawing.header("ivvc-objective", objective).header("ivvc-tap-step", "2");
+    drawing.header("v-min", "0.97").header("v-max", "1.03");
+    if (*zip) drawing.header("ivvc-zip", zip);
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Impedance", element("R_X", "[0.1, 0]"), "1", "2");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    Drawn drawn(drawing);
+    solve_ivvc(drawn.network, drawn.request);
+    EXPECT_NEAR(drawn.dipole(3).V, 20 * v, 0.02) << objective << zip;
+  }
+}
+
 // The source stands 9 % too high, more than two taps take away.
 TEST(VoltVarStudy, ATapChangerEndsAtItsLimits) {
   for (const bool turned : {false, true}) {

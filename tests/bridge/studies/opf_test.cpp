@@ -25,6 +25,15 @@ TEST(DrawnOptimalPowerFlow, KeepsTheLowestVoltageAllowed) {
   }
 }
 
+TEST(DrawnOptimalPowerFlow, SellsAsMuchAsTheHighestVoltageAllows) {
+  Drawing drawing = feeder();
+  drawing.header("v-max", "1.01").header("price-export", "90").header("p-export-max", "9");
+  drawing.add("PVbus", element("derType", "pv") + element("Pgen", "5"), "2", "N");
+  Drawn drawn(drawing);
+  solve_opf(drawn.network, drawn.request);
+  EXPECT_NEAR(drawn.dipole(3).busValues().V, 20.2, 0.01);
+}
+
 // It takes in more than the load, and sells it an hour later.
 TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
   Drawing drawing = feeder();

@@ -183,16 +183,37 @@ TEST(Vpp, ChecksTheNetworkWithTheLoadThatIsServed) {
   EXPECT_GT(series_named(section, "charge max des branches (%)")[0], 100);
 }
 
-// The line of 35 A is overloaded by 1.5 MW, for two of four half hours.
+// The line of 35 A is overloaded by 1.5 MW, for two of four half hours, and lifts the voltage by
+// 2 ohm * 1.5 MW / (20 kV)^2.
 TEST(Vpp, SellsWhatItHasPromised) {
   Plant plant;
   plant.drawing.header("time-step", "0.5").header("p-export-max", "5").header("price-export", "20");
-  plant.drawing.header("vpp-target", "[-1.5, -0.5, -1.5, -0.5]");
+  plant.drawing.header("vpp-target", "[-1.5, -0.5, -1.5, -0.5]").header("v-max", "1.005");
   plant.drawing.add("PVbus", "<derType>pv</derType><Pgen>3</Pgen>", "A", "N");
   const std::string section = plant.run();
   const Series exchange = series_named(section, "échange au poste");
   for (int step = 0; step < 4; ++step) EXPECT_NEAR(exchange[step], step % 2 ? -0.5 : -1.5, 1e-6);
   EXPECT_EQ(kpi(section, "heures avec surcharge (h)"), 1);
+  EXPECT_EQ(kpi(section, "heures avec contrainte de tension (h)"), 1);
+}
+
+// Without the battery 0.1 MW more are bought than promised, at 110 F/kWh and 40 F/kWh for the miss.
+TEST(Vpp, PaysForWhatItMisses) {
+  Plant plant;
+  plant.drawing.header("vpp-target", "0.9").header("vpp-penalty", "40");
+  EXPECT_NE(plant.run().find("<cost>456000</cost>"), std::string::npos);
+}
+
+// It supplies the whole load, and runs at 30 % of its rating at least. The battery has 0.5 MW to
+// either side.
+TEST(Vpp, KnowsWhatASetCouldGiveMoreOrLess) {
+  Plant plant;
+  plant.drawing.header("price-import", "900");
+  plant.drawing.add("PVbus", "<Pgen>1</Pgen>", "A", "N");
+  const std::string section = plant.run();
+  EXPECT_NEAR(kpi(section, "flexibilité à la hausse moyenne (MW)"), 0.5, 1e-6);
+  EXPECT_NEAR(kpi(section, "flexibilité à la baisse moyenne (MW)"), 0.7 + 0.5, 1e-6);
+  EXPECT_LT(std::ranges::max(series_named(section, "charge max des branches (%)")), 0.1);
 }
 
 // The line carries what is bought: 1 MW less 0.4 MW, or 17.3 A of 35 A. Curtailing takes from the
