@@ -27,7 +27,9 @@ class Conversion {
   DrawnFeeder run() {
     topology_.net.checkSlack();
     add_buses();
-    for (const SeriesElement& element : topology_.series) add_series(element);
+    for (const SeriesElement& element : topology_.series) {
+      if (!topology_.is_idle(element.a)) add_series(element);
+    }
     add_shunts();
     for (Dipole* dipole : topology_.bus_dipoles) add_bus_dipole(*dipole);
     if (options_.steps) add_fleets();
@@ -41,7 +43,12 @@ class Conversion {
     if (topology_.net.f != 0) feeder_.f = topology_.net.f;
     if (slack.V != 0) feeder_.v_source_pu = slack.V / topology_.kv[topology_.slack];
     feeder_.angle_source_deg = slack.phase * 180 / std::numbers::pi;
-    for (int node = 1; node < topology_.n; ++node) feeder_.add_bus(name(node), Ubase_);
+    result_.buses.resize(topology_.n);
+    for (int node = 1; node < topology_.n; ++node) {
+      if (topology_.is_idle(node)) continue;
+      result_.buses[node] = feeder_.buses.size();
+      feeder_.add_bus(name(node), Ubase_);
+    }
   }
 
   // An element whose ratio is that of the nominal voltages at its ends is a line.
@@ -87,6 +94,7 @@ class Conversion {
 
   void add_shunts() {
     for (const auto& [node, y] : topology_.shunt) {
+      if (topology_.is_idle(node)) continue;
       const double kv = topology_.kv[node];
       add_load(nullptr, node, "shunt " + name(node), std::conj(y) * kv * kv, fixed_impedance);
     }
@@ -94,6 +102,7 @@ class Conversion {
 
   void add_bus_dipole(Dipole& dipole) {
     const int node = *dipole.getBusIndex();
+    if (topology_.is_idle(node)) return;
     const auto kind = special(dipole);
     if (kind == Special::ev && (options_.ev_as_der || options_.steps)) return;
     if (kind == Special::capbank && !options_.caps_as_load) return;

@@ -8,10 +8,11 @@
 #include "der/feeder/feeder.h"
 
 /// The drawn network as a three-phase feeder, and what its records stand for. Its buses are the
-/// nodes from 1 on, its branches the series elements. Whatever levels the drawing has, the feeder
-/// is referred to the grid's voltage.
+/// nodes, its branches the series elements, but for what is idle. Whatever levels the drawing has,
+/// the feeder is referred to the grid's voltage.
 struct DrawnFeeder {
   der::Feeder feeder;
+  std::vector<std::optional<std::size_t>> buses;  ///< the place of each node's bus; none if idle
   std::vector<Dipole*> loads;  ///< the bus dipole of each load; null for what no bus dipole draws
   std::vector<Dipole*> units;  ///< the bus dipole of each unit
   std::vector<const SeriesElement*> transformers;  ///< the drawn element of each transformer

@@ -29,7 +29,7 @@ std::vector<BusState> bus_states(const Topology& topology, const DrawnFeeder& dr
   for (std::size_t k = 0; k < drawn.loads.size(); ++k) {
     const Dipole* dipole = drawn.loads[k];
     if (!dipole) continue;
-    const double v_pu = result.v_pu[*dipole->getBusIndex() - 1][0];
+    const double v_pu = result.v_pu[*drawn.buses[*dipole->getBusIndex()]][0];
     BusState& state = states[dipole->number];
     state.consumed += drawn_power(drawn.feeder.loads[k], v_pu, load_scale) / 1000.0;
     // The reactive power of its steps, as the balanced load flow gives it.
@@ -50,9 +50,11 @@ void write_results(const Topology& topology, const DrawnFeeder& drawn,
                    const der::LoadFlowResult& result, double load_scale) {
   std::vector<Complex> potentials(topology.n);
   for (int node = 1; node < topology.n; ++node) {
+    const auto bus = drawn.buses[node];
+    if (!bus) continue;
     // The feeder has no phase shifts, and one voltage level.
     const double referral = topology.kv[node] / topology.net.Ubase;
-    potentials[node] = result.V[node - 1][0] * std::polar(referral, topology.shift[node]);
+    potentials[node] = result.V[*bus][0] * std::polar(referral, topology.shift[node]);
   }
   topology.net.setNodePotentials(potentials);
   std::vector<BusState> states = bus_states(topology, drawn, result, load_scale);
@@ -63,7 +65,7 @@ void write_results(const Topology& topology, const DrawnFeeder& drawn,
     values.phase = std::arg(V);
     dipole->setBusResults(values);
     // Consumers draw what the load factor leaves of their power.
-    const Complex I = std::conj(1e6 * consumed / (std::numbers::sqrt3 * V));
+    const Complex I = consumed == 0.0 ? 0 : std::conj(1e6 * consumed / (std::numbers::sqrt3 * V));
     dipole->I = dipole->kind() == Kind::PQbus ? I : Complex() - I;
   }
 }

@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "base/error.h"
+#include "base/groups.h"
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/strict.h"
+#include "circuit/equipment.h"
 #include "loadflow/tapchanger.h"
 
 namespace {
@@ -61,6 +63,7 @@ Topology::Topology(Network& network) : net(network) {
   name_nodes(table);
   sort_branches();
   orient();
+  find_idle_nodes();
   for (const Complex voltage : net.noLoadVoltages(slack, 1)) shift.push_back(std::arg(voltage));
   for (int node = 0; node < n; ++node) kv.push_back(net.Un(node));
 }
@@ -140,6 +143,19 @@ void Topology::orient() {
   for (int node = 1; node < n; ++node) {
     if (!reached[node]) walk(node);
   }
+}
+
+void Topology::find_idle_nodes() {
+  Groups parts(n);
+  for (const SeriesElement& element : series) parts.join(element.a, element.b);
+  std::vector<char> needs_supply(n);  // by part
+  needs_supply[parts.of(slack)] = true;
+  for (const Dipole* dipole : bus_dipoles) {
+    if (!equipment::carries_faults_only(*dipole)) {
+      needs_supply[parts.of(*dipole->getBusIndex())] = true;
+    }
+  }
+  for (int node = 0; node < n; ++node) is_idle_.push_back(!needs_supply[parts.of(node)]);
 }
 
 std::string Topology::series_name(const SeriesElement& element) const {

@@ -56,6 +56,9 @@ class Topology {
   std::string series_name(const SeriesElement& element) const;
   /// Whether anything joins its bus to the slack.
   bool feeds(const Dipole& dipole) const { return is_fed_[*dipole.getBusIndex()]; }
+  /// Whether the node lies in a part that nothing feeds and that needs no supply, such as a cable
+  /// or transformer that is switched off, with its surge arresters.
+  bool is_idle(int node) const { return is_idle_[node]; }
   /// The one of its nodes that the other feeds.
   int downstream(const SeriesElement& element) const;
   /// What a branch is at one of its nodes, siemens. Behind a ratio it is another at each end.
@@ -84,6 +87,8 @@ class Topology {
   void name_nodes(const BusTable& table);
   void sort_branches();
   void orient();
+  void find_idle_nodes();
 
-  std::vector<char> is_fed_;  // by node
+  std::vector<char> is_fed_;   // by node
+  std::vector<char> is_idle_;  // by node
 };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/error.h"
+#include "base/texts.h"
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/studies/feeder_studies.h"
@@ -26,6 +28,9 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
   const Topology topology(network);
   const DrawnFeeder drawn = to_feeder(topology);
   const int node = chosen_node(topology, request);
+  if (!drawn.buses[node]) {
+    throw refusal(texts::format("noeuds non alimentés : ['%s']", {topology.names[node]}));
+  }
   const std::string mode = strict::text(request, "hc-control", "pf");
   equipment::warn_unknown(network, "hc-control", mode, der::inverter_modes);
   const der::loadflow3ph::HostingOptions options = {

@@ -141,7 +141,8 @@ void show_on_drawing(const Topology& topology, const DrawnControls& controls,
                      const StrategyResult& best) {
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
-    Series v = scaled(best.v_bus[node - 1], topology.kv[node]);
+    const auto bus = controls.drawn.buses[node];
+    Series v = bus ? scaled(best.v_bus[*bus], topology.kv[node]) : Series(best.v_min.size());
     dipole->V = std::ranges::max(v);
     dipole->out_tags = {{"Vt", std::move(v)}};
   }

@@ -43,8 +43,11 @@ std::string section_of(const TimeSeries& series, double dt_h) {
 void write_series(const Topology& topology, const DrawnFeeder& drawn, const TimeSeries& series) {
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
+    const auto bus = drawn.buses[node];
     Series kv;
-    for (const Series& buses : series.v_bus_pu) kv.push_back(buses[node - 1] * topology.kv[node]);
+    for (const Series& buses : series.v_bus_pu) {
+      kv.push_back(bus ? buses[*bus] * topology.kv[node] : 0);
+    }
     dipole->out_tags = {{"Vt", std::move(kv)}};
   }
   for (std::size_t k = 0; k < drawn.units.size(); ++k) {
