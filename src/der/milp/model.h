@@ -112,6 +112,7 @@ struct SolveOptions {
   const Basis* basis = nullptr;
   /// A point whose integers, rounded, stay as they are while everything else moves.
   const Series* held = nullptr;
+  const Indices* loose = nullptr;  ///< integer columns that move all the same, to any value
 };
 
 /// What the user should know of a plan with this status; empty when it is proven to be optimal.

@@ -10,8 +10,20 @@
 namespace der::milp {
 namespace {
 
-/// Solves easier programmes, whose least cost is at most that of the model. What their integers
-/// suggest makes a plan, and the plan is good enough when it costs no more either.
+/// The idea: a solver takes minutes over thousands of integer columns, but seconds when they may
+/// take any value, and again seconds once each has its whole one. So a study tells how to make a
+/// point whole (`settle`), and the search goes in four steps, each of which may be the last.
+///
+/// 1. Solve the relaxed programme: no plan costs less than its point (`bound_`).
+/// 2. Settle this point, and find the best for everything else: a plan. Where integer columns cost
+///    much by themselves, the relaxed point uses a little of many; `gathered` moves it first
+///    towards few that are used well.
+/// 3. Leave the eased columns relaxed and let the solver choose the others, from the plan on.
+/// 4. Let it choose all of them, unless step 3 shows that this can't save anything.
+///
+/// A plan that costs hardly more than the bound ends the search, and so does the time. Until there
+/// is a plan the search may go on longer (`patience`). Rows that only matter at some points come in
+/// when a point breaks them (`solve_with_all_rows`).
 class Search {
  public:
   Search(Model& model, const Hints& hints, const SolveOptions& options)
@@ -36,13 +48,10 @@ class Search {
   static constexpr double rounding = 1e-6;
 
   Solution find() {
-    const double seconds = deadline().seconds();
-    const Solution relaxed = solve_with_all_rows({.relaxed = true, .basis = options_.basis});
+    const Solution relaxed = solve_relaxed();
     if (relaxed.n_int == 0) return relaxed;
-    first_solve_ = seconds - deadline().seconds();
-    take_bound(relaxed);
     if (options_.start) plan(settled(*options_.start));
-    if (!is_proven()) plan(hints_.fixed_costs ? gathered(relaxed) : settled(relaxed.x));
+    if (!is_proven()) make_plan(relaxed);
     if (!hints_.eased.empty()) improve(Integers::without_eased);
     // A plan that costs as little as the easier programme's point lacks nothing but proof.
     if (!best_ || !costs_at_most(easier_cost_)) improve(Integers::all);
@@ -52,8 +61,24 @@ class Search {
     return std::move(*best_);
   }
 
+  Solution solve_relaxed() {
+    const double seconds = deadline().seconds();
+    Solution relaxed = solve_with_all_rows({.relaxed = true, .basis = options_.basis});
+    first_solve_ = seconds - deadline().seconds();
+    take_bound(relaxed);
+    return relaxed;
+  }
+
+  void make_plan(const Solution& relaxed) {
+    // One in hand first where there may be no time for a second one.
+    const bool is_short = deadline().seconds() < 1.5 * first_solve_;
+    if (is_short || !hints_.fixed_costs) plan(settled(relaxed.x));
+    if (hints_.fixed_costs && !is_proven()) plan_with_eased(gathered(relaxed));
+  }
+
   const Deadline& deadline() const { return best_ ? planned_end_ : last_end_; }
 
+  // The solver may take twice the time of the first solve beyond its limit.
   double seconds_to_improve() const {
     return deadline().seconds() - (best_ ? 2 * first_solve_ : 0);
   }
@@ -106,14 +131,37 @@ class Search {
     return x;
   }
 
-  // Keeps the integers of a point, and finds the best for the rest.
-  void plan(const Series& x) {
+  // Keeps the integers of a point, and finds the best for the rest. False when they don't go
+  // together.
+  bool plan(const Series& x) {
     try {
       Solution found = solve_with_all_rows({.held = &x});
       if (!best_ || found.objective < best_->objective) best_ = std::move(found);
+      return true;
     } catch (const InfeasibleError&) {
-      // These integers don't go together.
+      return false;
     }
+  }
+
+  // The same, but the eased integers give way to the others where they don't fit them.
+  void plan_with_eased(const Series& x) {
+    if (plan(x) || hints_.eased.empty()) return;
+    try {
+      plan(settled(
+          plans_.solve({.time_limit = deadline().seconds(), .held = &x, .loose = &hints_.eased})
+              .x));
+    } catch (const InfeasibleError&) {
+      // The others don't go together.
+    }
+  }
+
+  // What a plan with these integers costs, before the rest has adapted to them.
+  double estimate(const Series& x, const Series& whole) const {
+    double sum = 0;
+    for (int k = 0; k < model_.columns(); ++k) {
+      sum += model_.cost[k] * (model_.is_integer[k] ? whole[k] : x[k]);
+    }
+    return sum;
   }
 
   // As `settled`, for a relaxed point. A tenth of a running set is charged with what a whole one
@@ -121,34 +169,39 @@ class Search {
   // worth their price.
   Series gathered(const Solution& relaxed) {
     constexpr int most_rounds = 10;
+    constexpr int patience = 2;  // rounds without a gain
     constexpr double dearer = 10;
     Series x = relaxed.x;
     Series whole = settled(x);
+    Series best = whole;
+    double least = estimate(x, whole);
     Series cost = model_.cost;
-    try {
-      // The plan that this leads to takes up to half the time of the first solve, which begins far
-      // off.
-      double longest = 0;  // of the rounds, s
-      const auto has_time = [&] { return deadline().seconds() > 2 * longest + first_solve_ / 2; };
-      for (int round = 0; round < most_rounds && has_time(); ++round) {
-        bool is_whole = true;
-        for (int k = 0; k < model_.columns(); ++k) {
-          if (!model_.is_integer[k] || model_.cost[k] == 0 || x[k] < rounding) continue;
-          is_whole = is_whole && std::abs(whole[k] - x[k]) < rounding;
-          cost[k] = whole[k] > 0 ? model_.cost[k] * whole[k] / x[k] : dearer * cost[k];
-        }
-        if (is_whole) break;
-        const double left = deadline().seconds();
-        x = solve_with_all_rows(
-                {.relaxed = true, .cost = &cost, .basis = round == 0 ? &relaxed.basis : nullptr})
-                .x;
-        longest = std::max(longest, left - deadline().seconds());
-        whole = settled(x);
+    const Basis* basis = &relaxed.basis;
+    for (int round = 0, last_gain = -1; round < most_rounds && round <= last_gain + patience;
+         ++round) {
+      bool is_whole = true;
+      for (int k = 0; k < model_.columns(); ++k) {
+        if (!model_.is_integer[k] || model_.cost[k] == 0 || x[k] < rounding) continue;
+        is_whole = is_whole && std::abs(whole[k] - x[k]) < rounding;
+        cost[k] = whole[k] > 0 ? model_.cost[k] * whole[k] / x[k] : dearer * cost[k];
       }
-    } catch (const InfeasibleError&) {
-      // Time has run out.
+      // The plan needs time, too: less than the first solve, which began far off.
+      const double seconds = deadline().seconds() - first_solve_ / 2;
+      if (is_whole || seconds <= 0) break;
+      try {
+        x = plans_.solve({.time_limit = seconds, .relaxed = true, .cost = &cost, .basis = basis}).x;
+      } catch (const InfeasibleError&) {
+        break;  // time has run out
+      }
+      basis = nullptr;  // the solver goes on from its own
+      whole = settled(x);
+      const double found = estimate(x, whole);
+      if (found >= least) continue;
+      least = found;
+      best = whole;
+      last_gain = round;
     }
-    return whole;
+    return best;
   }
 
   // Solves again as long as the plan shows rows that were missing.

@@ -146,13 +146,18 @@ struct Solver::Programme {
   }
 
   // Holds the integer columns where the point has them, or lets them go without one.
-  void hold(const Series* point) {
+  void hold(const Series* point, const Indices* loose) {
     if (!point && !holding) return;
     holding = point != nullptr;
     Series lb = model.lb;
     Series ub = model.ub;
     for (int column = 0; point && column < model.columns(); ++column) {
       if (model.is_integer[column]) lb[column] = ub[column] = std::round((*point)[column]);
+    }
+    for (std::size_t k = 0; point && loose && k < loose->size(); ++k) {
+      const int column = (*loose)[k];
+      lb[column] = model.lb[column];
+      ub[column] = model.ub[column];
     }
     require(Highs_changeColsBoundsByRange(highs, 0, model.columns() - 1, lb.data(), ub.data()),
             "bornes refusées");
@@ -244,7 +249,7 @@ Solution Solver::solve(const SolveOptions& options) {
   void* const highs = programme_->highs;
   programme_->pass_rows();
   programme_->set(options);
-  programme_->hold(options.held);
+  programme_->hold(options.held, options.loose);
   programme_->price(options.cost);
   if (options.basis) programme_->begin_at(*options.basis);
   if (options.start) {

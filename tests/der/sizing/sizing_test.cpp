@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <functional>
+#include <numbers>
 
 #include "base/error.h"
 
@@ -77,6 +78,23 @@ TEST(Sizing, ConnectsToTheGridWhereThatPays) {
     if (!pays) continue;
     EXPECT_NEAR(indicator(result, "CO2 (t/an)"), 730 * 40 * 0.0006, 1e-6);
   }
+}
+
+// With a gap of 100 % the first plan will do.
+TEST(Sizing, BeginsWithAGoodPlan) {
+  SizingProblem problem;
+  for (int day = 0; day < 12; ++day) {
+    Series load, sun;
+    for (int hour = 0; hour < 24; ++hour) {
+      const double noon = -std::cos(hour * std::numbers::pi / 12);
+      load.push_back(20 + 8 * std::sin(1.3 * hour + day));
+      sun.push_back(std::max(0.0, noon) * (0.7 + 0.3 * std::sin(1.0 * day)));
+    }
+    problem.load.push_back(load);
+    problem.pv_pu.push_back(sun);
+  }
+  problem.weights = Series(12, 365.0 / 12);
+  EXPECT_LT(indicator(solve_sizing(problem, {.gap = 1}), "écart d'optimalité (%)"), 20);
 }
 
 // However much is paid for it, power from sets or from the grid itself isn't sold.
