@@ -59,7 +59,7 @@ std::vector<AccessKey> list_keys(const std::string& path);
 /// The value of the request's element `api-key`, empty without one.
 std::string_view find_key(std::string_view text);
 
-/// The same, and the text without that element.
+/// The value of that element, and the text without it.
 struct Extraction {
   std::string key;
   std::string text;

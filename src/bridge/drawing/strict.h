@@ -14,7 +14,7 @@ namespace strict {
 /// A header element of the request; a blank one is missing.
 double number(const Request& request, std::string_view tag, double otherwise);
 
-/// The same in words, as written.
+/// A header element in words, as written.
 std::string text(const Request& request, std::string_view tag, std::string_view otherwise = "");
 
 /// An entry of an element's equipment data.

@@ -80,7 +80,7 @@ class Topology {
   /// The node of that name, or else of the bus dipole with that Id or name. With `ports`, that of
   /// the terminal with that Id.
   std::optional<int> node_called(std::string_view reference, bool ports = false) const;
-  /// The same for any reading of the reference. Throws a refusal when there is none.
+  /// The node that a reference names in any of these ways. Throws a refusal when there is none.
   int find_node(std::string_view reference, bool ports = false) const;
 
  private:

@@ -9,5 +9,5 @@
 /// all else is no. The default is for a missing value only.
 bool truthy(const Value& value, bool otherwise = false);
 
-/// The same, and a warning of a word that is neither yes nor no, under the name `what`.
+/// Reads it so, and warns of a word that is neither yes nor no, under the name `what`.
 bool truthy(Network& network, std::string_view what, const Value& value, bool otherwise);

@@ -28,7 +28,7 @@ bool is_switch(const Dipole& dipole);
 
 /// What an element is called where names are shown: its own, or for an unnamed one type and Id.
 std::string element_name(const Dipole& dipole);
-/// The same for the line that the element is a section of: "L12" for "L12 - 1".
+/// What the line is called that the element is a section of: "L12" for "L12 - 1".
 std::string line_name(const Dipole& dipole);
 
 /// Throws a refusal for a network with two sources, and a ValueError for data that are no

@@ -40,7 +40,7 @@ class Evaluator {
   void run();
   /// What is made small, kW: the losses, or the power drawn at the source.
   double objective() const;
-  /// The same with a charge for voltages outside their band.
+  /// The objective and a charge for voltages outside their band.
   double cost() const;
   /// Where the voltages that the taps move have come to the end of their band with the last setting
   /// tried: 1 at its upper end, -1 at the lower one, 0 at none or both.

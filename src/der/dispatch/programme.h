@@ -32,7 +32,7 @@ struct Programme {
 
   /// A block of columns, one for each step.
   milp::Indices block(const std::string& name, const milp::Columns& columns);
-  /// The same, for a quantity whose values the schedule is to hold.
+  /// A block of columns whose values the schedule is to hold.
   milp::Indices block(const std::string& name, const milp::Columns& columns, Series& values);
   milp::Indices block(const std::string& name) const { return model.vars.at(name); }
 

@@ -157,7 +157,7 @@ struct Feeder {
   /// An unnamed unit is named after its kind and its number in the list, such as PV3, or the next
   /// number that no unit bears.
   DER& add_der(DER der);
-  /// The same for many, of which none takes the name that a later one bears.
+  /// Adds many, of which none takes the name that a later one bears.
   void add_ders(std::vector<DER> units);
 
   /// The first unit of that name. Throws a KeyError when there is none.

@@ -21,7 +21,7 @@ struct Equipment {
 /// one at the end, unless `salvage` is false. Throws a ValueError unless its life is above 0.
 double lifecycle_pv(const Equipment& equipment, double years, double rate, bool salvage = true);
 
-/// The same as an equal cost each year.
+/// That present value as an equal cost each year.
 double annualized_capital(const Equipment& equipment, double years, double rate);
 
 double npv(const Series& cash_flows, double rate);

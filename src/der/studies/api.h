@@ -18,7 +18,7 @@ json::Object read_document(std::string_view text);
 /// read with it.
 json::Object run(const json::Object& document);
 
-/// The same from text to text.
+/// Carries out a study whose document and result are texts.
 std::string run_json(std::string_view text);
 
 }  // namespace der::api

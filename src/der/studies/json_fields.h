@@ -102,7 +102,7 @@ void to(const Entry& entry, Record& record) {
   read(entry, record.*member);
 }
 
-/// The same for a member of one of the record's parts.
+/// Takes an entry into a member of one of the record's parts.
 template <auto part, auto member, class Record>
 void to(const Entry& entry, Record& record) {
   read(entry, record.*part.*member);
@@ -114,14 +114,14 @@ void unless_null(const Entry& entry, Record& record) {
   if (!entry.value.is_null()) read(entry, record.*member);
 }
 
-/// The same, but null empties the member.
+/// Takes an entry into the member of the record, which null empties.
 template <auto member, class Record>
 void or_none(const Entry& entry, Record& record) {
   record.*member = {};
   unless_null<member>(entry, record);
 }
 
-/// The same, but a single number counts as a list of one.
+/// Takes a list into the member of the record; a single number counts as a list of one.
 template <auto member, class Record>
 void one_or_more(const Entry& entry, Record& record) {
   if (entry.value.number()) {
