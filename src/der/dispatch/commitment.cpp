@@ -70,7 +70,7 @@ std::vector<Team> teams_of(const std::vector<Genset>& gensets) {
 }
 
 void add_count(Programme& m, const std::string& name, Team& team) {
-  team.u = m.block(name, {});
+  team.u = m.block(name, {.ub = team.size(), .integer = true});
   std::vector<milp::Term> count = {{team.u, -1.0}};
   for (const Indices& more : team.runs) count.emplace_back(more);
   m.model.add(count, Bounds::equal(0.0));
@@ -161,6 +161,7 @@ void settle_gensets(const Programme& m, Series& x) {
         settled[column[t]] = runs[t];
       }
     }
+    for (int t = 0; t < m.T; ++t) settled[team.u[t]] = before[t];
   }
   x = std::move(settled);
 }

@@ -68,9 +68,12 @@ Series point_of(const Programme& m, const SeriesByName& plan) {
 
 milp::Solution least_cost(Programme& m, const DispatchOptions& options) {
   std::vector<Opposites> opposites = opposites_of(m);
-  Indices directions;
-  for (const Opposites& pair : opposites) {
-    directions.insert(directions.end(), pair.z.begin(), pair.z.end());
+  Indices eased;
+  for (const Opposites& pair : opposites) eased.insert(eased.end(), pair.z.begin(), pair.z.end());
+  for (const Team& team : m.teams) {
+    if (team.members.size() == 1) continue;
+    // A whole number of equal sets costs the same however it is made up.
+    for (const Indices& runs : team.runs) eased.insert(eased.end(), runs.begin(), runs.end());
   }
   const auto settle = [&](Series& x) {
     settle_gensets(m, x);
@@ -83,8 +86,7 @@ milp::Solution least_cost(Programme& m, const DispatchOptions& options) {
   };
   const Series start = options.start ? point_of(m, *options.start) : Series();
   return milp::search(
-      m.model,
-      {.settle = settle, .eased = directions, .fixed_costs = true, .add_broken = add_broken},
+      m.model, {.settle = settle, .eased = eased, .fixed_costs = true, .add_broken = add_broken},
       {.time_limit = options.time_limit,
        .mip_rel_gap = options.gap,
        .start = options.start ? &start : nullptr});
