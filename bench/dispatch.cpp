@@ -72,9 +72,20 @@ void island_hours(benchmark::State& state) {
   solve(state, problem);
 }
 
+// Three sets of which one starts at no cost: many plans cost nearly the same.
+void island_like_sets(benchmark::State& state) {
+  DispatchProblem problem = site(static_cast<int>(state.range(0)) * 24, 1);
+  problem.renewables.clear();
+  for (const char* name : {"A", "B", "C"})
+    problem.gensets.push_back({.name = name, .p_rated = 400});
+  problem.gensets.front().start_cost = 0;
+  solve(state, problem);
+}
+
 BENCHMARK(grid_quarter_hours)->Arg(1)->Arg(7)->Arg(28)->Unit(benchmark::kMillisecond);
 BENCHMARK(grid_hours)->Arg(7)->Arg(365)->Unit(benchmark::kMillisecond);
 BENCHMARK(island_hours)->Arg(1)->Arg(7)->Unit(benchmark::kMillisecond);
+BENCHMARK(island_like_sets)->Arg(1)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(solve_town, dispatch, "dispatch")->Apply(one_and_ten);
 BENCHMARK_CAPTURE(solve_town, vpp, "vpp")->Apply(one_and_ten);
 

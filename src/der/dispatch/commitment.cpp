@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
-#include <deque>
+#include <set>
+#include <utility>
 
 #include "der/dispatch/programme.h"
 
@@ -11,6 +12,20 @@ using milp::Bounds;
 using milp::Indices;
 
 bool has_ramp(const Genset& genset) { return genset.ramp_kw_per_h.value_or(0) != 0; }
+
+bool has_minimum_times(const Genset& genset) { return genset.min_up > 1 || genset.min_down > 1; }
+
+/// Whether it makes no difference which of two sets runs, but for their starts. A ramp ties a set
+/// to its own output, and minimum times tie it to its own starts.
+bool can_stand_in(Genset genset, const Genset& other) {
+  if (has_ramp(genset)) return false;
+  genset.name = other.name;
+  if (!has_minimum_times(genset)) {
+    genset.start_cost = other.start_cost;
+    genset.initial_on = other.initial_on;
+  }
+  return genset == other;
+}
 
 /// How many sets of a team started in the last `steps` steps.
 Indices add_recent_starts(Programme& m, const std::string& name, const Indices& s, int steps) {
@@ -28,11 +43,13 @@ Indices add_recent_starts(Programme& m, const std::string& name, const Indices& 
 /// not started since.
 void add_minimum_times(Programme& m, const Genset& genset, const Team& team) {
   if (genset.min_up > 1) {
-    const Indices young = add_recent_starts(m, "young_" + genset.name, team.s, genset.min_up);
+    const Indices young =
+        add_recent_starts(m, "young_" + genset.name, team.starts.front(), genset.min_up);
     m.model.add({{young}, {team.u, -1.0}}, {.hi = 0.0});
   }
   if (const int steps = std::min(genset.min_down, m.T - 1); steps > 1) {
-    const Indices started = add_recent_starts(m, "started_" + genset.name, team.s, steps);
+    const Indices started =
+        add_recent_starts(m, "started_" + genset.name, team.starts.front(), steps);
     m.model.add({{later(started, steps)}, {earlier(team.u, steps)}}, {.hi = team.size()});
   }
 }
@@ -52,13 +69,11 @@ void keep_minimum_times(const Genset& genset, std::vector<char>& runs) {
   }
 }
 
-/// Equal sets count together, but for those whose ramps tie each to its own output.
 std::vector<Team> teams_of(const std::vector<Genset>& gensets) {
   std::vector<Team> teams;
   for (std::size_t k = 0; k < gensets.size(); ++k) {
-    const Genset* twin = has_ramp(gensets[k]) ? nullptr : twin_before(gensets, k);
     const auto team = std::find_if(teams.begin(), teams.end(), [&](const Team& other) {
-      return twin == &gensets[other.members.back()];
+      return can_stand_in(gensets[k], gensets[other.members.front()]);
     });
     if (team == teams.end()) {
       teams.push_back({.members = {k}});
@@ -79,6 +94,37 @@ void add_count(Programme& m, const std::string& name, Team& team) {
   }
 }
 
+/// Starts of `n` equal sets, of which `u` run.
+Indices add_starts(Programme& m, const Genset& genset, const Indices& u, double n) {
+  const Indices s = m.block("s_" + genset.name, {.ub = n, .cost = genset.start_cost});
+  m.model.add({{s[0]}, {u[0], -1.0}}, {.lo = genset.initial_on ? -n : 0.0});
+  m.model.add({{later(s)}, {later(u), -1.0}, {earlier(u)}}, {.lo = 0.0});
+  return s;
+}
+
+/// Where starts differ, each set has its own. Which sets run needs no integers then: once their
+/// number is whole, it costs least to stop and to start the one that starts most cheaply, and
+/// parts of sets can't do better.
+void add_starts(Programme& m, Team& team) {
+  const std::vector<Genset>& gensets = m.problem.gensets;
+  const Genset& first = gensets[team.members.front()];
+  const bool are_equal = std::all_of(team.members.begin(), team.members.end(), [&](std::size_t k) {
+    return gensets[k].start_cost == first.start_cost && gensets[k].initial_on == first.initial_on;
+  });
+  if (are_equal) {
+    team.starts.assign(team.members.size(), add_starts(m, first, team.u, team.size()));
+    return;
+  }
+  std::vector<Indices> on;
+  for (const std::size_t k : team.members) {
+    on.push_back(m.block("on_" + gensets[k].name, {.ub = 1.0}));
+    team.starts.push_back(add_starts(m, gensets[k], on.back(), 1));
+  }
+  std::vector<milp::Term> count = {{team.u, -1.0}};
+  for (const Indices& each : on) count.emplace_back(each);
+  m.model.add(count, Bounds::equal(0.0));
+}
+
 void add_team(Programme& m, Team& team) {
   const Genset& genset = m.problem.gensets[team.members.front()];
   const double p_rated = genset.p_rated;
@@ -92,12 +138,11 @@ void add_team(Programme& m, Team& team) {
   }
   team.u = team.runs.front();
   if (n > 1) add_count(m, "running_" + genset.name, team);
-  team.s = m.block("s_" + genset.name, {.ub = n, .cost = genset.start_cost});
-  const auto& [members, p, u, s, runs] = team;
+  const Indices& p = team.p;
+  const Indices& u = team.u;
   m.model.add({{p}, {u, -p_rated}}, {.hi = 0.0});
   m.model.add({{p}, {u, -genset.p_min_pu * p_rated}}, {.lo = 0.0});
-  m.model.add({{s[0]}, {u[0], -1.0}}, {.lo = genset.initial_on ? -n : 0.0});
-  m.model.add({{later(s)}, {later(u), -1.0}, {earlier(u)}}, {.lo = 0.0});
+  add_starts(m, team);
   add_minimum_times(m, genset, team);
   if (has_ramp(genset)) {
     const double ramp = *genset.ramp_kw_per_h * m.dt;
@@ -110,7 +155,7 @@ void add_team(Programme& m, Team& team) {
 
 /// Of two equal sets the first runs whenever the second does, and gives at least as much.
 void add_order(Programme& m, const Genset& first, const Genset& second) {
-  if (first.min_up > 1 || first.min_down > 1) return;
+  if (has_minimum_times(first)) return;
   for (const char* block : {"u_", "p_"}) {
     m.model.add({{m.block(block + first.name)}, {m.block(block + second.name), -1.0}}, {.lo = 0.0});
   }
@@ -127,13 +172,15 @@ void add_gensets(Programme& m) {
     if (const Genset* twin = twin_before(gensets, k)) add_order(m, *twin, gensets[k]);
   }
   for (std::size_t k = 0; k < gensets.size(); ++k) {
-    const auto team = std::find_if(m.teams.begin(), m.teams.end(), [&](const Team& candidate) {
-      return std::count(candidate.members.begin(), candidate.members.end(), k) > 0;
-    });
-    auto& values = m.schedule.gensets[k];
-    m.quantities.push_back({"p_" + gensets[k].name, team->p, &values.p});
-    m.quantities.push_back({"u_" + gensets[k].name, team->u, &values.u});
-    m.quantities.push_back({"s_" + gensets[k].name, team->s, &values.s});
+    for (const Team& team : m.teams) {
+      const auto member = std::find(team.members.begin(), team.members.end(), k);
+      if (member == team.members.end()) continue;
+      auto& values = m.schedule.gensets[k];
+      const Indices& starts = team.starts[member - team.members.begin()];
+      m.quantities.push_back({"p_" + gensets[k].name, team.p, &values.p});
+      m.quantities.push_back({"u_" + gensets[k].name, team.u, &values.u});
+      m.quantities.push_back({"s_" + gensets[k].name, starts, &values.s});
+    }
   }
 }
 
@@ -167,36 +214,37 @@ void settle_gensets(const Programme& m, Series& x) {
 }
 
 void share_out_runs(Programme& m) {
+  const std::vector<Genset>& gensets = m.problem.gensets;
   for (const Team& team : m.teams) {
     if (team.members.size() == 1) continue;
-    const Genset& genset = m.problem.gensets[team.members.front()];
-    const bool in_turn = genset.min_up > 1 || genset.min_down > 1;
+    const bool in_turn = has_minimum_times(gensets[team.members.front()]);
     const Schedule::GensetSteps together = m.schedule.gensets[team.members.front()];
+    // The first of each is the next to stop or to start: the one that has run or rested longest, or
+    // else starts most cheaply. Of equal ones the first runs.
+    std::set<std::pair<double, int>> running, resting;
+    const auto start = [&](int k, int t) {
+      running.emplace(in_turn ? t : gensets[k].start_cost, -k);
+    };
+    const auto stop = [&](int k, int t) {
+      resting.emplace(in_turn ? t : gensets[k].start_cost, k);
+    };
     for (const std::size_t k : team.members) {
       m.schedule.gensets[k] = {Series(m.T), Series(m.T), Series(m.T)};
+      gensets[k].initial_on ? start(k, -1) : stop(k, -1);
     }
-    // Both begin with the set that has run or rested longest.
-    std::deque<std::size_t> running, resting;
-    (genset.initial_on ? running : resting).assign(team.members.begin(), team.members.end());
     for (int t = 0; t < m.T; ++t) {
       const auto count = static_cast<std::size_t>(std::lround(together.u[t]));
-      while (running.size() > count) {
-        if (in_turn) {
-          resting.push_back(running.front());
-          running.pop_front();
-        } else {
-          resting.push_front(running.back());
-          running.pop_back();
-        }
+      for (; running.size() > count; running.erase(running.begin())) {
+        stop(-running.begin()->second, t);
       }
-      while (running.size() < count) {
-        m.schedule.gensets[resting.front()].s[t] = 1;
-        running.push_back(resting.front());
-        resting.pop_front();
+      for (; running.size() < count; resting.erase(resting.begin())) {
+        const int k = resting.begin()->second;
+        m.schedule.gensets[k].s[t] = 1;
+        start(k, t);
       }
-      for (const std::size_t k : running) {
-        m.schedule.gensets[k].u[t] = 1;
-        m.schedule.gensets[k].p[t] = together.p[t] / static_cast<double>(count);
+      for (const auto& [rank, k] : running) {
+        m.schedule.gensets[-k].u[t] = 1;
+        m.schedule.gensets[-k].p[t] = together.p[t] / static_cast<double>(count);
       }
     }
   }

@@ -15,12 +15,13 @@ struct Share {
   double coefficient;
 };
 
-/// Equal generating sets. The programme knows what they give together, how many run and how many
-/// start, but not which: plans that only swap them are one.
+/// Generating sets that are equal, but for their starts. The programme knows what they give
+/// together and how many run, but not which: plans that only swap them are one.
 struct Team {
   std::vector<std::size_t> members;  ///< among the problem's sets
-  milp::Indices p, u, s;
-  std::vector<milp::Indices> runs;  ///< whether at least one runs, at least two, …
+  milp::Indices p, u;
+  std::vector<milp::Indices> starts;  ///< for each member; the same for all where these are equal
+  std::vector<milp::Indices> runs;    ///< whether at least one runs, at least two, …
 
   double size() const { return static_cast<double>(members.size()); }
 };
@@ -100,6 +101,7 @@ void settle_gensets(const Programme& programme, Series& x);
 
 /// Gives each set of a team its part of what the schedule holds for all of them. Sets with minimum
 /// times take turns: the one that started first stops first, the one longest at rest starts first.
+/// Of the others the one that starts most cheaply does both.
 void share_out_runs(Programme& programme);
 
 /// Energy in a store, kWh at the end of each step, and the power at the same steps.

@@ -71,6 +71,20 @@ TEST(Commitment, OfEqualSetsTheFirstRunsFirst) {
   EXPECT_NEAR(running, 4, 1e-5);
 }
 
+// The set that starts most cheaply supplies the peaks, wherever it stands in the list.
+TEST(Commitment, OfSetsThatDifferInTheirStartsTheCheapestStartsAgain) {
+  DispatchProblem problem = site({150, 60, 150, 60, 250, 60, 150});
+  problem.gensets = {{.name = "A", .p_rated = 100, .start_cost = 3000},
+                     {.name = "B", .p_rated = 100, .start_cost = 10},
+                     {.name = "C", .p_rated = 100, .start_cost = 5000, .initial_on = true}};
+  const DispatchResult result = solve_dispatch(problem);
+  expect_near(result.series.at("u_A"), {0, 0, 0, 0, 1, 0, 0});
+  expect_near(result.series.at("u_B"), {1, 0, 1, 0, 1, 0, 1});
+  expect_near(result.series.at("u_C"), {1, 1, 1, 1, 1, 1, 1});
+  const double fuel = 800 * (0.08145 * 100 * 12 + 0.246 * 880);
+  EXPECT_NEAR(result.cost, fuel + 500 * 12 + 3000 + 4 * 10, 0.01);
+}
+
 // With a gap of 100 % any plan would do.
 TEST(Commitment, NeverCostsMoreThanThePlanToStartFrom) {
   DispatchProblem problem = site({});
