@@ -16,37 +16,39 @@ bool is_contact_between_points(const Dipole& dipole) {
 
 Groups contact_points(const Network& network) { return parts(network, is_contact_between_points); }
 
-ContactDistances::ContactDistances(const Network& network)
-    : joined_(contact_points(network)),
-      metered_(parts(network,
-                     [](const Dipole& dipole) {
-                       return is_contact_between_points(dipole) && dipole.type() == "Amperemeter";
-                     })),
-      behind_switches_(2 * network.networkComponents.size()) {
+ContactDistances::Contacts::Contacts(const Network& network)
+    : joined(contact_points(network)),
+      metered(parts(network,
+                    [](const Dipole& dipole) {
+                      return is_contact_between_points(dipole) && dipole.type() == "Amperemeter";
+                    })),
+      behind_switches(2 * network.networkComponents.size()) {
   for (const Dipole* dipole : network.networkComponents) {
     if (!is_contact_between_points(*dipole)) continue;
-    const int in = metered_.of(place(dipole->portIn));
-    const int out = metered_.of(place(dipole->portOut));
+    const int in = metered.of(place(dipole->portIn));
+    const int out = metered.of(place(dipole->portOut));
     if (in == out) continue;
-    behind_switches_[in].push_back(out);
-    behind_switches_[out].push_back(in);
+    behind_switches[in].push_back(out);
+    behind_switches[out].push_back(in);
   }
 }
 
 bool ContactDistances::are_joined(const Port& a, const Port& b) {
-  return joined_.of(place(a)) == joined_.of(place(b));
+  Groups& joined = contacts().joined;
+  return joined.of(place(a)) == joined.of(place(b));
 }
 
 std::optional<int> ContactDistances::between(const Port& a, const Port& b) {
   if (!are_joined(a, b)) return std::nullopt;
-  const int end = metered_.of(place(b));
-  std::vector<int> reached{metered_.of(place(a))};
+  auto& [joined, metered, behind_switches] = contacts();
+  const int end = metered.of(place(b));
+  std::vector<int> reached{metered.of(place(a))};
   std::unordered_set<int> seen(reached.begin(), reached.end());
   for (int distance = 0;; ++distance) {
     std::vector<int> next;
     for (const int point : reached) {
       if (point == end) return distance;
-      for (const int other : behind_switches_[point]) {
+      for (const int other : behind_switches[point]) {
         if (seen.insert(other).second) next.push_back(other);
       }
     }

@@ -11,10 +11,11 @@
 /// stands. The neutral counts as a point of its own.
 Groups contact_points(const Network& network);
 
-/// How near terminals are to each other, where nothing but such contacts stands between them.
+/// How near terminals are to each other, where nothing but such contacts stands between them. Looks
+/// at the network when it is first asked.
 class ContactDistances {
  public:
-  explicit ContactDistances(const Network& network);
+  explicit ContactDistances(const Network& network) : network_(network) {}
 
   bool are_joined(const Port& a, const Port& b);
   /// The closed switches on the shortest way; ammeters count for nothing. Absent when more than
@@ -22,9 +23,17 @@ class ContactDistances {
   std::optional<int> between(const Port& a, const Port& b);
 
  private:
-  Groups joined_;                                  ///< by contacts
-  Groups metered_;                                 ///< by ammeters alone
-  std::vector<std::vector<int>> behind_switches_;  ///< of each group of `metered_`
+  struct Contacts {
+    explicit Contacts(const Network& network);
+
+    Groups joined;                                  ///< by contacts
+    Groups metered;                                 ///< by ammeters alone
+    std::vector<std::vector<int>> behind_switches;  ///< of each group of `metered`
+  };
+  Contacts& contacts() { return contacts_ ? *contacts_ : contacts_.emplace(network_); }
+
+  const Network& network_;
+  std::optional<Contacts> contacts_;
 };
 
 /// Which terminals, by their place, are on the neutral but for such contacts. A point is not when

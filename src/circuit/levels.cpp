@@ -126,10 +126,11 @@ std::vector<Held> Network::nominal_points(const std::vector<double>& unloaded, G
       add(point, known_level_->second);
     }
   }
+  constexpr double farthest = 0.041;  // 4 %, and what rounding makes of drawn ratios
   for (const Held& source : sources) {
     const double voltage = source.voltage.real();
     const double off = at_base[parts.of(source.node)] / Ubase;
-    add(source.node, std::abs(off - 1) > 0.041 ? voltage : voltage / off);
+    add(source.node, std::abs(off - 1) > farthest ? voltage : voltage / off);
   }
   return known;
 }
@@ -151,9 +152,8 @@ std::vector<double> Network::find_levels() const {
   Groups points(junctions);
   const std::vector<Joint> joints = level_joints(points);
   for (Held& source : sources) source.node = points.of(source.node);
-  sources = first_in_each_part(junctions, joints, sources);
-  Groups parts = points;
-  for (const Joint& joint : joints) parts.join(joint.a, joint.b);
+  Groups parts = parts_of(junctions, joints);
+  sources = first_in_each(parts, sources);
   const std::vector<double> unloaded = nominal_voltages(junctions, joints, sources);
   std::vector<double> levels =
       nominal_voltages(junctions, joints, nominal_points(unloaded, parts, sources));

@@ -4,7 +4,6 @@
 #include <limits>
 #include <tuple>
 
-#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 
 namespace {
@@ -69,7 +68,7 @@ void direct_without_spans(std::vector<LineSection>& sections, ContactDistances& 
 
 }  // namespace
 
-OrderedMap<std::string, Line> find_lines(const Network& network) {
+OrderedMap<std::string, Line> find_lines(const Network& network, ContactDistances& distances) {
   OrderedMap<std::string, Line> lines;
   for (Dipole* dipole : network.networkComponents) {
     const std::string name = equipment::text(*dipole, "lineId");
@@ -78,8 +77,6 @@ OrderedMap<std::string, Line> find_lines(const Network& network) {
     if (line.sections.empty()) line.name = name;
     line.sections.push_back({dipole, line_span(*dipole)});
   }
-  if (lines.empty()) return lines;
-  ContactDistances distances(network);
   for (auto& [key, line] : lines) {
     std::ranges::stable_sort(line.sections, {},
                              [](const LineSection& section) { return section.span.first; });

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/ordered_map.h"
+#include "circuit/contacts.h"
 #include "circuit/network.h"
 
 /// Elements of the drawing that say in `lineId` of which line they are a section, and in `lineSpan`
@@ -21,7 +22,7 @@ struct Line {
 };
 
 /// The lines by their `equipment::name_key`.
-OrderedMap<std::string, Line> find_lines(const Network& network);
+OrderedMap<std::string, Line> find_lines(const Network& network, ContactDistances& distances);
 
 /// The whole line when nothing readable says otherwise.
 std::pair<double, double> line_span(const Dipole& section);

@@ -26,7 +26,7 @@ class Resolver {
       : network_(network),
         warnings_(warnings),
         distances_(network),
-        lines_(find_lines(network)),
+        lines_(find_lines(network, distances_)),
         places_(place_of_each_dipole(network)) {}
 
   std::vector<MutualPair> resolve() {

@@ -203,6 +203,7 @@ std::vector<int> find_returns(int junctions, const DipoleConnections& connection
 }
 
 std::vector<const Dipole*> sources_without_return(const Network& network) {
+  if (std::ranges::none_of(network.networkComponents, &Dipole::isCurrentSource)) return {};
   struct Part {
     Complex balance;      // of the currents that its sources bring, A
     double largest = 0;   // of them, A

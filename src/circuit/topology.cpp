@@ -196,7 +196,10 @@ void Network::find_buses() {
     const std::vector<char> star = star_points(*this);
     for (Dipole* bus : apart) {
       bool in = earthed[place(bus->portIn)], out = earthed[place(bus->portOut)];
-      if (in == out) in = star[place(bus->portIn)], out = star[place(bus->portOut)];
+      if (in == out) {
+        in = star[place(bus->portIn)];
+        out = star[place(bus->portOut)];
+      }
       bus->earthed_ = in == out ? nullptr : in ? &bus->portIn : &bus->portOut;
     }
   }

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <cassert>
-#include <utility>
+#include <unordered_set>
 
-#include "base/groups.h"
 #include "base/sparse.h"
 
 namespace {
@@ -162,23 +161,26 @@ std::vector<Complex> find_voltages(int nodes, const std::vector<Joint>& joints,
 
 }  // namespace
 
-std::vector<Held> first_in_each_part(int nodes, const std::vector<Joint>& joints,
-                                     const std::vector<Held>& sources) {
+Groups parts_of(int nodes, const std::vector<Joint>& joints) {
   Groups parts(nodes);
   for (const Joint& joint : joints) parts.join(joint.a, joint.b);
-  std::vector<char> is_fed(nodes);  // by number of the part
+  return parts;
+}
+
+std::vector<Held> first_in_each(Groups& parts, const std::vector<Held>& sources) {
+  std::unordered_set<int> fed;
   std::vector<Held> first;
   for (const Held& source : sources) {
-    if (!std::exchange(is_fed[parts.of(source.node)], true)) first.push_back(source);
+    if (fed.insert(parts.of(source.node)).second) first.push_back(source);
   }
   return first;
 }
 
 std::vector<Complex> no_load_voltages(int nodes, const std::vector<Joint>& joints,
                                       const std::vector<Held>& sources) {
-  const bool is_one = sources.size() == 1;
-  return find_voltages(nodes, joints, is_one ? sources : first_in_each_part(nodes, joints, sources),
-                       balance);
+  if (sources.size() == 1) return find_voltages(nodes, joints, sources, balance);
+  Groups parts = parts_of(nodes, joints);
+  return find_voltages(nodes, joints, first_in_each(parts, sources), balance);
 }
 
 std::vector<double> nominal_voltages(int nodes, const std::vector<Joint>& joints,

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "base/complex.h"
+#include "base/groups.h"
 
 /// What joins two nodes: an ideal transformer at the end a, and an admittance behind it. Without
 /// current the voltage of a is `ratio` times that of b.
@@ -18,9 +19,11 @@ struct Held {
   Complex voltage;
 };
 
-/// Of these sources the first in each part of the network.
-std::vector<Held> first_in_each_part(int nodes, const std::vector<Joint>& joints,
-                                     const std::vector<Held>& sources);
+/// The parts of a network that joints connect.
+Groups parts_of(int nodes, const std::vector<Joint>& joints);
+
+/// Of these sources the first in each part.
+std::vector<Held> first_in_each(Groups& parts, const std::vector<Held>& sources);
 
 /// The voltages of a network without load. Each part of it is fed by the first of the sources that
 /// stands in it; parts without any have 0. Where the ratios around a loop do not agree, such as

@@ -13,8 +13,9 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
       network_(network),
       values_(values),
       faulted_(network.findPort(computed.fault_port)),
-      is_at_fault_(terminals_at_fault()),
-      lines_(find_lines(network)) {
+      is_at_fault_(terminals_at_fault()) {
+  ContactDistances distances(network);
+  lines_ = find_lines(network, distances);
   for (const Dipole* dipole : network.networkComponents) {
     const auto enter = [dipole](Groups& groups, const std::string& name) {
       if (!name.empty()) groups[equipment::name_key(name)].push_back(dipole);

@@ -130,8 +130,8 @@ std::string solve_dynamics(Network& network, const Request& request) {
   rms.sim.initialize();
   warn_of_limits(rms.sim, network);
   const Recording recording = rms.sim.run(options);
-  for (const auto& [t, text] : recording.remarks) {
-    network.warnings.push_back(text + " à t = " + numbers::fixed(t, 2) + " s");
+  for (const der::rms::LogEntry& remark : recording.remarks) {
+    network.warnings.push_back(remark.dated());
   }
   const std::string section = section_of(rms, recording, first_time(options.events));
   write_curves(rms, recording);

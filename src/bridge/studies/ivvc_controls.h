@@ -17,6 +17,6 @@ struct DrawnControls {
 };
 
 /// Of several tap changers, the first that regulates by itself is controlled, else the first; one
-/// that feeds no load only if none does.
-/// Throws a refusal for a drawing that is no feeder and for profiles of another length.
+/// that feeds no load only if none does. Throws a refusal for a drawing that is no feeder and for
+/// profiles of another length.
 DrawnControls find_controls(const Topology& topology, const Steps& steps);

@@ -32,8 +32,8 @@ struct Check {
   double excess_at(int limit) const;
 };
 
-/// Whether a limit was exceeded before, and by no less than `more`, per unit, below the present
-/// excess. A millionth separates two load flows of one state.
+/// Whether a limit was exceeded before, and now is by `more` at most beyond that, per unit. Two
+/// load flows of one state differ by a millionth.
 inline bool is_as_before(const Check::Excess& excess, const Check& before, double more = 1e-6) {
   const double former = before.excess_at(excess.limit);
   return excess.by <= (former > 0 ? former + more : 1e-6);

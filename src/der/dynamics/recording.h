@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/series.h"
 
 namespace der::rms {
@@ -15,6 +16,9 @@ inline constexpr double most_values = 2e7;
 struct LogEntry {
   double t;
   std::string text;
+
+  /// The text with its time, for a message.
+  std::string dated() const { return text + " à t = " + numbers::fixed(t, 2) + " s"; }
 };
 
 /// The positions of a tap changer, each from its time on.

@@ -10,7 +10,6 @@ namespace {
 
 using namespace der::dispatch;
 using fields::chooser;
-using fields::each;
 using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
@@ -91,17 +90,12 @@ void read_grid(const Entry& entry, DispatchProblem& problem) {
                        &entry);
 }
 
-void add_storage(const Entry& entry, DispatchProblem& problem) {
-  Storage& storage = problem.storages.emplace_back();
-  fields::read_exactly(fields::object_of(entry), storage_fields, entry.path(), storage, &entry);
-  fields::require_band(storage, entry.path());
-}
-
 const Field<DispatchProblem> problem_fields[] = {
     {"study", chooser},
     {"demand", read_demand, required},
     {"gensets", records<&DispatchProblem::gensets, genset_fields>},
-    {"storages", each<add_storage>},
+    {"storages",
+     records<&DispatchProblem::storages, storage_fields, fields::require_band<Storage>>},
     {"renewables", records<&DispatchProblem::renewables, renewable_fields>},
     {"grid", read_grid},
     {"dt_h", to<&DispatchProblem::dt_h>},

@@ -240,11 +240,14 @@ void require_band(const Battery& battery, const std::string& path) {
   throw value_error((path.empty() ? "" : path + " : ") + "soc_min au-dessus de soc_max");
 }
 
-/// Takes a list of objects into a member that holds records of one kind.
-template <auto member, const auto& table, class Record>
+/// Takes a list of objects into a member that holds records of one kind, which have to pass the
+/// checks.
+template <auto member, const auto& table, auto... checks, class Record>
 void records(const Entry& entry, Record& record) {
   for (const Entry& one : items(entry)) {
-    read_exactly(object_of(one), table, one.path(), (record.*member).emplace_back(), &one);
+    auto& added = (record.*member).emplace_back();
+    read_exactly(object_of(one), table, one.path(), added, &one);
+    (checks(added, one.path()), ...);
   }
 }
 

@@ -9,8 +9,6 @@ namespace der::studies {
 namespace {
 
 using fields::chooser;
-using fields::each;
-using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
 using fields::records;
@@ -53,12 +51,6 @@ const Field<OPFRenewable> renewable_fields[] = {
     {"name", unless_null<&OPFRenewable::name>},
 };
 
-void add_storage(const Entry& entry, OPFProblem& problem) {
-  OPFStorage& storage = problem.storages.emplace_back();
-  fields::read_exactly(fields::object_of(entry), storage_fields, entry.path(), storage, &entry);
-  fields::require_band(storage, entry.path());
-}
-
 const Field<OPFProblem> problem_fields[] = {
     {"study", chooser},
     {"feeder", to<&OPFProblem::feeder>, required},
@@ -71,7 +63,7 @@ const Field<OPFProblem> problem_fields[] = {
     {"v_source", to<&OPFProblem::v_source>},
     {"dt_h", to<&OPFProblem::dt_h>},
     {"gensets", records<&OPFProblem::gensets, genset_fields>},
-    {"storages", each<add_storage>},
+    {"storages", records<&OPFProblem::storages, storage_fields, fields::require_band<OPFStorage>>},
     {"renewables", records<&OPFProblem::renewables, renewable_fields>},
     {"s_line_max", unless_null<&OPFProblem::s_line_max>},
 };

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/numbers.h"
 #include "der/dynamics/events.h"
 #include "der/dynamics/frequency.h"
 #include "der/studies/device_json.h"
@@ -229,9 +228,7 @@ json::Object rms(const json::Object& document) {
   json::Array events;
   for (const auto& [t, text] : recording.events) events.push_back(json::Array{t, text});
   result["events"] = std::move(events);
-  for (const auto& [t, text] : recording.remarks) {
-    add_remark(result, text + " à t = " + numbers::fixed(t, 2) + " s");
-  }
+  for (const rms::LogEntry& remark : recording.remarks) add_remark(result, remark.dated());
   for (std::size_t k = 0; k < study.names.size(); ++k) {
     const rms::DeviceRecord& record = recording.devices[k];
     json::Object series;
