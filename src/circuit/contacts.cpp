@@ -91,7 +91,7 @@ std::vector<char> star_points(const Network& network) {
       network, [&](const Dipole& dipole) { return may_join(dipole) && !is_on_neutral(dipole); });
   std::vector<char> leads_on(2 * network.networkComponents.size());  // by point
   for (const Dipole* dipole : network.networkComponents) {
-    if (may_join(*dipole) || equipment::carries_faults_only(*dipole)) continue;
+    if (may_join(*dipole) || dipole->carriesFaultsOnly()) continue;
     if (dipole->isBus() != is_on_neutral(*dipole)) continue;
     for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
       leads_on[points.of(place(*port))] = true;

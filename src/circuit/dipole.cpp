@@ -154,6 +154,30 @@ double Dipole::Un() const {
   return node ? network.Un(*node) : network.Ubase;
 }
 
+Consumer Dipole::consumer() const {
+  switch (equipment) {
+    case Equipment::motor:
+      return Consumer::motor;
+    case Equipment::ev:
+      return Consumer::vehicles;
+    case Equipment::capbank:
+      return Consumer::capacitors;
+    case Equipment::plain:
+    case Equipment::earthing:
+    case Equipment::arrester:
+    case Equipment::grid:
+    case Equipment::statcom:
+    case Equipment::svc:
+    case Equipment::dfig:
+    case Equipment::pv:
+    case Equipment::wind:
+    case Equipment::bess:
+    case Equipment::diesel:
+      break;
+  }
+  return Consumer::load;
+}
+
 void Dipole::removeFromNetwork() {
   auto& components = network.networkComponents;
   const auto found = std::find(components.begin(), components.end(), this);

@@ -36,6 +36,27 @@ enum class Kind {
   Other,  ///< a switch, a meter, or a type that nobody knows
 };
 
+/// The equipment that a bus stands for, as its `derType` says.
+enum class Equipment {
+  plain,  ///< a load or generator of which no more is said
+  capbank,
+  motor,
+  earthing,
+  arrester,
+  ev,
+  grid,
+  statcom,
+  svc,
+  dfig,
+  pv,
+  wind,
+  bess,
+  diesel,
+};
+
+/// The ways in which buses take power that calculations tell apart.
+enum class Consumer { load, motor, vehicles, capacitors };
+
 /// Values of one element during a fault. Phases stand in the order a, b, c, sequences in the order
 /// zero, positive, negative.
 struct FaultValues {
@@ -109,6 +130,7 @@ class Dipole : public BusValues {
   std::vector<std::int64_t> IdPorts;
   std::optional<std::string> name;
   double f = 0;  ///< frequency of an AC source, Hz
+  Equipment equipment = Equipment::plain;
 
   OrderedMap<std::string, Value> out_tags;  ///< results that only some elements have
   std::unique_ptr<FaultValues> sc;
@@ -149,6 +171,21 @@ class Dipole : public BusValues {
   bool isBus() const { return kind_ == Kind::PQbus || holdsVoltage(); }
   /// A generator or the slack: a bus that keeps its magnitude.
   bool holdsVoltage() const { return kind_ == Kind::PVbus || kind_ == Kind::SlackBus; }
+
+  Consumer consumer() const;
+  /// A STATCOM or SVC, which gives reactive power only.
+  bool isVarCompensator() const {
+    return equipment == Equipment::statcom || equipment == Equipment::svc;
+  }
+  /// A unit whose power the sun or the wind gives.
+  bool isRenewable() const {
+    return equipment == Equipment::pv || equipment == Equipment::wind ||
+           equipment == Equipment::dfig;
+  }
+  /// An earthing device or a surge arrester, which carry nothing without a fault.
+  bool carriesFaultsOnly() const {
+    return equipment == Equipment::earthing || equipment == Equipment::arrester;
+  }
 
   /// A closed switch or an ammeter, which join without an impedance to speak of.
   bool isContact() const;

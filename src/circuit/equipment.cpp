@@ -38,6 +38,29 @@ Value::Numbers numbers_of(const Value& value) {
   return found;
 }
 
+// The words of `derType`, and the buses that know them.
+const struct {
+  std::string_view word;
+  Equipment equipment;
+  std::vector<Kind> buses;
+} der_types[] = {
+    {"capbank", Equipment::capbank, {Kind::PQbus}},
+    {"motor", Equipment::motor, {Kind::PQbus}},
+    {"im", Equipment::motor, {Kind::PQbus}},
+    {"induction", Equipment::motor, {Kind::PQbus}},
+    {"earthing", Equipment::earthing, {Kind::PQbus}},
+    {"arrester", Equipment::arrester, {Kind::PQbus}},
+    {"ev", Equipment::ev, {Kind::PQbus}},
+    {"grid", Equipment::grid, {Kind::SlackBus}},
+    {"statcom", Equipment::statcom, {Kind::PVbus, Kind::SlackBus}},
+    {"svc", Equipment::svc, {Kind::PVbus, Kind::SlackBus}},
+    {"dfig", Equipment::dfig, {Kind::PQbus, Kind::PVbus, Kind::SlackBus}},
+    {"pv", Equipment::pv, {Kind::PQbus, Kind::PVbus, Kind::SlackBus}},
+    {"wind", Equipment::wind, {Kind::PQbus, Kind::PVbus, Kind::SlackBus}},
+    {"bess", Equipment::bess, {Kind::PQbus, Kind::PVbus, Kind::SlackBus}},
+    {"diesel", Equipment::diesel, {Kind::PQbus, Kind::PVbus, Kind::SlackBus}},
+};
+
 }  // namespace
 
 double number(const Dipole& dipole, std::string_view key, double otherwise) {
@@ -93,40 +116,22 @@ std::string label(const Dipole& dipole, std::string_view prefix) {
   return std::string(prefix) + std::to_string(dipole.Id);
 }
 
-bool carries_faults_only(const Dipole& dipole) {
-  if (dipole.kind() != Kind::PQbus) return false;
-  const std::string type = word(dipole, "derType");
-  return type == "earthing" || type == "arrester";
-}
-
-const Words& der_types(const Dipole& bus) {
-  static const Words of_loads = {"capbank", "motor", "im", "induction", "earthing", "arrester",
-                                 "ev",      "dfig",  "pv", "wind",      "bess",     "diesel"};
-  static const Words of_generators = {"statcom", "svc", "dfig", "pv", "wind", "bess", "diesel"};
-  static const Words of_slack = {"grid", "diesel", "statcom", "svc", "dfig", "pv", "wind", "bess"};
-  return bus.kind() == Kind::PQbus   ? of_loads
-         : bus.kind() == Kind::PVbus ? of_generators
-                                     : of_slack;
-}
-
-std::string der_type(const Dipole& bus, std::string_view otherwise) {
-  std::string type = text(bus, "derType", otherwise);
-  warn_unknown(bus, "derType", type, der_types(bus));
-  return type;
+Equipment type_named(const Dipole& bus, std::string_view word) {
+  const std::string lower = texts::lower(texts::trim(word));
+  Words known;
+  for (const auto& [name, equipment, kinds] : der_types) {
+    if (std::ranges::find(kinds, bus.kind()) == kinds.end()) continue;
+    if (name == lower) return equipment;
+    known.push_back(name);
+  }
+  warn_unknown(bus, "derType", word, known);
+  return Equipment::plain;
 }
 
 std::string switch_kind(const Dipole& dipole) {
   std::string kind = word(dipole, "swKind", "switch");
   warn_unknown(dipole, "swKind", kind, {"switch", "breaker", "recloser", "fuse"});
   return kind;
-}
-
-std::optional<VarKind> var_kind(const Dipole& dipole) {
-  if (!dipole.holdsVoltage()) return std::nullopt;
-  const std::string word = trimmed_word(dipole, "derType");
-  if (word == "statcom") return VarKind::statcom;
-  if (word == "svc") return VarKind::svc;
-  return std::nullopt;
 }
 
 Pair pair(const Dipole& dipole, std::string_view key) {

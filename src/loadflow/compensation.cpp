@@ -9,10 +9,6 @@
 
 namespace compensation {
 
-bool is_compensator(const Dipole& dipole) {
-  return dipole.kind() == Kind::PQbus && equipment::trimmed_word(dipole, "derType") == "capbank";
-}
-
 Compensator::Compensator(Dipole& dipole, const Defaults& defaults) {
   d = &dipole;
   name = equipment::label(dipole, "CB");
@@ -34,7 +30,7 @@ Compensator::Compensator(Dipole& dipole, const Defaults& defaults) {
 std::vector<Compensator> collect(Network& network) {
   std::vector<Compensator> banks;
   for (Dipole* dipole : network.networkComponents) {
-    if (is_compensator(*dipole)) banks.emplace_back(*dipole);
+    if (dipole->equipment == Equipment::capbank) banks.emplace_back(*dipole);
   }
   return banks;
 }
@@ -45,7 +41,7 @@ void normalize(Network& network) {
     bank.d->Qload = 0 - bank.pos * bank.qstep;
   }
   for (Dipole* dipole : network.networkComponents) {
-    if (!equipment::var_kind(*dipole)) continue;
+    if (!dipole->isVarCompensator()) continue;
     dipole->Pgen = dipole->Pload = dipole->Qload = 0;
     dipole->V = equipment::number(*dipole, "statVref", 1.0) * dipole->Un();
   }

@@ -9,9 +9,6 @@
 /// Shunt compensation: capacitor banks and reactors in steps.
 namespace compensation {
 
-/// A load bus whose `derType` is "capbank".
-bool is_compensator(const Dipole& dipole);
-
 /// A capacitor bank or reactor of equal steps, with its initial steps in service. Its position is
 /// the number of steps in service, from 0 to `pmax`.
 struct Compensator : SteppedRegulator {

@@ -28,7 +28,7 @@ void LoadFlow::read_buses() {
   equations_.scheduled.resize(network.numNodes);
   for (const auto& [dipole, node] : network.busDipoles) {
     // All that regulates is a generator or has a type of equipment.
-    if (dipole->holdsVoltage() || dipole->extra.contains("derType")) {
+    if (dipole->holdsVoltage() || dipole->equipment != Equipment::plain) {
       add_injection(*dipole, node);
     } else {
       loads_.push_back({dipole, node});
@@ -91,7 +91,7 @@ void LoadFlow::find_no_load_voltages() {
 }
 
 bool LoadFlow::is_supplied(const Dipole& dipole, int node) const {
-  return no_load_[node] != 0.0 || equipment::carries_faults_only(dipole);
+  return no_load_[node] != 0.0 || dipole.carriesFaultsOnly();
 }
 
 void LoadFlow::find_islands() {

@@ -118,7 +118,7 @@ bool Station::share() {
 
 Generators::Generators(LoadFlow& flow) : flow_(flow) {
   for (Dipole* dipole : flow.network.networkComponents) {
-    if (dipole->holdsVoltage() && !equipment::var_kind(*dipole)) generators_.emplace_back(*dipole);
+    if (dipole->holdsVoltage() && !dipole->isVarCompensator()) generators_.emplace_back(*dipole);
   }
   std::map<int, std::vector<Capability*>> by_busbar;
   for (Capability& generator : generators_) {

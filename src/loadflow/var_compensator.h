@@ -9,17 +9,13 @@
 
 namespace compensation {
 
-using equipment::var_kind;
-using equipment::VarKind;
-
 /// A STATCOM or SVC. It stands on a droop line, `vref` less `slope` for each `qmax` that it
 /// supplies, while its output stays within limits that depend on the voltage. Voltages are per unit
 /// of the nominal one, powers in Mvar and positive when supplied.
 struct VarCompensator : LimitedRegulator {
-  VarCompensator(Dipole& dipole, VarKind kind);
+  explicit VarCompensator(Dipole& dipole);
 
   Dipole* d;
-  VarKind kind;
   std::string name;
   double qmax;   ///< capacitive rating at 1 per unit
   double qind;   ///< inductive rating at 1 per unit

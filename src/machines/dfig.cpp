@@ -65,10 +65,6 @@ void warn(Network& network, const Dfig& machine, const OperatingPoint& point) {
 
 }  // namespace
 
-bool is_dfig(const Dipole& dipole) {
-  return dipole.isBus() && equipment::word(dipole, "derType") == "dfig";
-}
-
 Dfig::Dfig(const Dipole& dipole)
     : d(dipole), name(equipment::label(dipole, "DFIG")), sn(rated_power(dipole)) {
   if (!(sn > 0))
@@ -176,7 +172,7 @@ Complex Dfig::sc_impedance(double u_kv) const {
 
 void normalize(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
-    if (dipole->holdsVoltage() && is_dfig(*dipole) &&
+    if (dipole->holdsVoltage() && dipole->equipment == Equipment::dfig &&
         equipment::word(*dipole, "qlimMode", "none") == "none")
       dipole->extra["qlimMode"] = "dfig";
   }
@@ -191,7 +187,7 @@ ReactiveRange q_limits(const Dipole& dipole, double v, double Pgen) {
 
 void annotate(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
-    if (!is_dfig(*dipole)) continue;
+    if (dipole->equipment != Equipment::dfig) continue;
     const Dfig machine(*dipole);
     const double v = dipole->busValues().V / dipole->Un();
     const OperatingPoint point = machine.operate(v != 0 ? v : 1);

@@ -11,9 +11,6 @@
 /// converter.
 namespace dfig {
 
-/// A bus whose `derType` is "dfig".
-bool is_dfig(const Dipole& dipole);
-
 /// Steady state of a generator at one voltage, power and slip, per unit of its rating. Powers count
 /// positive towards the grid.
 struct OperatingPoint {

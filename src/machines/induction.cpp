@@ -42,12 +42,6 @@ std::optional<double> given_rx(const Dipole& dipole) {
 
 }  // namespace
 
-bool is_machine(const Dipole& dipole) {
-  if (dipole.kind() != Kind::PQbus) return false;
-  const std::string equipment = equipment::word(dipole, "derType");
-  return equipment == "motor" || equipment == "im" || equipment == "induction";
-}
-
 Machine::Machine(Dipole& dipole)
     : d(dipole),
       name(equipment::label(dipole, "M")),
@@ -88,7 +82,7 @@ OrderedMap<std::string, Value> Machine::tags() const {
 std::vector<Machine> collect(Network& network) {
   std::vector<Machine> machines;
   for (Dipole* dipole : network.networkComponents) {
-    if (is_machine(*dipole)) machines.emplace_back(*dipole);
+    if (dipole->equipment == Equipment::motor) machines.emplace_back(*dipole);
   }
   return machines;
 }

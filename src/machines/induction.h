@@ -10,9 +10,6 @@
 /// bus whose powers follow from its voltage and its load torque.
 namespace induction {
 
-/// A load bus whose `derType` is "motor", "im" or "induction".
-bool is_machine(const Dipole& dipole);
-
 /// The machine that a dipole stands for. Its rated voltage is the nominal one; voltages,
 /// slips, torques and currents are per unit of the machine.
 struct Machine {

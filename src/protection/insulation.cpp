@@ -14,10 +14,6 @@ namespace {
 
 constexpr double wave_speed = 300;  // m/µs
 
-bool is_arrester(const Dipole& dipole) {
-  return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "arrester";
-}
-
 /// Highest voltage of a healthy phase against earth, in multiples of the one before the fault.
 std::optional<double> earth_fault_factor(const ShortCircuitResult& fault, const Port& terminal) {
   const Complex before = fault.voltage_before(terminal);
@@ -112,7 +108,7 @@ std::optional<Result> evaluate(Network& network, const ShortCircuitResult& fault
       "facteur de défaut à la terre pris égal à √3";
   Result result;
   for (Dipole* dipole : network.networkComponents) {
-    if (!is_arrester(*dipole)) continue;
+    if (dipole->equipment != Equipment::arrester) continue;
     const Port* leading_in = dipole->busTerminal();
     const Port& terminal = leading_in ? *leading_in : dipole->portIn;
     const double Um = equipment::number(*dipole, "arrUm", 1.2 * network.Un(terminal));

@@ -61,6 +61,11 @@ const std::unordered_map<std::string_view, Property> properties = {
        }
        return true;
      }},
+    {"derType",
+     [](Dipole& dipole, const Value& value) {
+       if (dipole.isBus()) dipole.equipment = equipment::type_named(dipole, value.text());
+       return true;
+     }},
     {"owner", unused},
     {"portIn", unused},
     {"portOut", unused},
@@ -192,10 +197,6 @@ void read_dipole(Network& network, xml::Element element) {
     }
   }
   check_ratio(dipole);
-  if (dipole.isBus()) {
-    equipment::warn_unknown(dipole, "derType", equipment::word(dipole, "derType"),
-                            equipment::der_types(dipole));
-  }
   if (ports.size() != 2) {
     throw value_error(texts::format("le dipole %s doit avoir 2 ports (%d trouvés)",
                                     {dipole.described(), ports.size()}));

@@ -180,7 +180,7 @@ void check_base_voltage(Network& network) {
 void add_remarks(Network& network, const Remarks& remarks) {
   std::vector<std::string> compensators, banks;
   for (Dipole* dipole : network.networkComponents) {
-    if (equipment::var_kind(*dipole)) compensators.push_back(dipole->described());
+    if (dipole->isVarCompensator()) compensators.push_back(dipole->described());
   }
   for (const compensation::Compensator& bank : compensation::collect(network)) {
     if (bank.automatic) banks.push_back(bank.name);

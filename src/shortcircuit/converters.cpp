@@ -6,18 +6,14 @@
 
 #include "circuit/equipment.h"
 #include "machines/dfig.h"
-#include "machines/induction.h"
 
 namespace converters {
-
-using equipment::var_kind;
-using equipment::VarKind;
 
 namespace {
 
 bool is_sun_wind_or_battery(const Dipole& dipole) {
-  const std::string kind = equipment::trimmed_word(dipole, "derType");
-  return kind == "pv" || kind == "bess" || kind == "wind";
+  return dipole.equipment == Equipment::pv || dipole.equipment == Equipment::bess ||
+         dipole.equipment == Equipment::wind;
 }
 
 // These reach the network through a converter, unless their data say otherwise.
@@ -29,13 +25,13 @@ bool is_converter_by_nature(const Dipole& dipole) {
 }  // namespace
 
 bool is_current_source(const Dipole& dipole) {
-  if (dfig::is_dfig(dipole)) {
+  if (dipole.equipment == Equipment::dfig) {
     const std::string mode = equipment::word(dipole, "dfScMode");
     equipment::warn_unknown(dipole, "dfScMode", mode, {"crowbar", "converter", "currentsource"});
     return mode == "converter" || mode == "currentsource";
   }
   if (!dipole.holdsVoltage()) return false;
-  if (var_kind(dipole) == VarKind::statcom) return true;
+  if (dipole.equipment == Equipment::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
   equipment::warn_unknown(dipole, "scModel", model,
                           {"machine", "synchronous", "inverter", "pf", "current", "currentsource"});
@@ -45,7 +41,7 @@ bool is_current_source(const Dipole& dipole) {
 
 bool is_drawn_as_load(const Dipole& dipole) {
   if (dipole.kind() != Kind::PQbus || !(dipole.Pgen > 0)) return false;
-  if (dfig::is_dfig(dipole) || induction::is_machine(dipole)) return false;
+  if (dipole.equipment == Equipment::dfig || dipole.equipment == Equipment::motor) return false;
   const auto has = [&](const char* key) { return dipole.extra.contains(key); };
   return is_sun_wind_or_battery(dipole) || has("Xd") || has("Isk") || has("scModel");
 }
@@ -56,15 +52,15 @@ double current(Dipole& dipole, double Un) {
   const auto rated = [Un](double limit, double MVA) {
     return limit * MVA * 1e6 / (std::numbers::sqrt3 * Un * 1000);
   };
-  if (dfig::is_dfig(dipole)) {
+  if (dipole.equipment == Equipment::dfig) {
     const dfig::Dfig machine(dipole);
     return rated(machine.imax, machine.sn);
   }
   double limit = data("Imax");
-  if (!(limit > 0)) limit = equipment::word(dipole, "derType") == "bess" ? 1.2 : 1.1;
+  if (!(limit > 0)) limit = dipole.equipment == Equipment::bess ? 1.2 : 1.1;
   double MVA = data("Sn");
   if (!(MVA > 0)) {
-    MVA = var_kind(dipole) == VarKind::statcom
+    MVA = dipole.equipment == Equipment::statcom
               ? std::max(std::abs(data("statQmax")), std::abs(data("statQmin")))
               : 1.1 * std::abs(dipole.Pgen);
   }

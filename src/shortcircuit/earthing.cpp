@@ -58,10 +58,6 @@ void write_tags(Dipole& dipole, const Device& device) {
 
 }  // namespace
 
-bool is_earthing(const Dipole& dipole) {
-  return dipole.kind() == Kind::PQbus && equipment::word(dipole, "derType") == "earthing";
-}
-
 bool tunes_itself(const Dipole& device) {
   return equipment::word(device, "earthMode") == "petersen" &&
          !(equipment::number(device, "earthL", 0) > 0);
@@ -93,7 +89,7 @@ std::vector<Device> evaluate(Network& network, const ShortCircuitResult& fault,
                              const ElementValues& elements) {
   std::vector<Device> devices;
   for (Dipole* dipole : network.networkComponents) {
-    if (!is_earthing(*dipole)) continue;
+    if (dipole->equipment != Equipment::earthing) continue;
     const EarthedNetwork& around = fault.earthed.at(dipole->number);
     const Port& terminal = around.at_portOut ? dipole->portOut : dipole->portIn;
     Device device{.name = equipment::label(*dipole, "MT"),

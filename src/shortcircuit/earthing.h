@@ -11,9 +11,6 @@
 /// reactor or a Petersen coil.
 namespace earthing {
 
-/// A load bus whose `derType` is "earthing", drawn between a point and the neutral.
-bool is_earthing(const Dipole& dipole);
-
 /// A Petersen coil without an inductance of its own.
 bool tunes_itself(const Dipole& device);
 

@@ -35,14 +35,14 @@ bool holds_potential(const Dipole& dipole) {
 }  // namespace
 
 bool is_source(const Dipole& dipole) {
-  return (dipole.holdsVoltage() && equipment::var_kind(dipole) != equipment::VarKind::svc) ||
-         dfig::is_dfig(dipole) || dipole.isVoltageSource() || dipole.isCurrentSource();
+  return (dipole.holdsVoltage() && dipole.equipment != Equipment::svc) ||
+         dipole.equipment == Equipment::dfig || dipole.isVoltageSource() || dipole.isCurrentSource();
 }
 
 // A bus on the neutral, and the fault, are in the network even where a closed switch earths them.
 NeutralSide::NeutralSide(const Network& network, const Port& fault) : network_(network) {
   const auto is_live = [](const Dipole& dipole) {
-    return is_source_or_bus(dipole) && !earthing::is_earthing(dipole);
+    return is_source_or_bus(dipole) && dipole.equipment != Equipment::earthing;
   };
   for (const char is_earthed : earthed_terminals(network, is_live, &fault)) {
     sides_.push_back(is_earthed ? Side::neutral : Side::network);

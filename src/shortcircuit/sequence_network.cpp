@@ -8,7 +8,6 @@
 #include "circuit/equipment.h"
 #include "circuit/kinds.h"
 #include "circuit/mutual.h"
-#include "machines/induction.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/earthing.h"
 #include "shortcircuit/error.h"
@@ -168,7 +167,7 @@ Groups SequenceNetwork::parts_without_neutral() const {
 void SequenceNetwork::earth_neutrals() {
   std::vector<const Element*> devices;
   for (const Element& element : elements_) {
-    if (earthing::is_earthing(*element.dipole)) devices.push_back(&element);
+    if (element.dipole->equipment == Equipment::earthing) devices.push_back(&element);
   }
   if (devices.empty()) return;
 
@@ -248,7 +247,7 @@ bool SequenceNetwork::solve_in_resonance() {
   Groups part = parts_without_neutral();
   const int faulted = part.of(place(*fault_port_));
   for (const Element& element : elements_) {
-    if (earthing::is_earthing(*element.dipole) && part.of(place(*element.terminal)) != faulted) {
+    if (element.dipole->equipment == Equipment::earthing && part.of(place(*element.terminal)) != faulted) {
       element.dipole->setImpedance(Z_OPEN);
     }
   }
@@ -265,7 +264,7 @@ bool SequenceNetwork::is_fed_by_machines() const {
   const int part = joined.of(place(*fault_port_));
   return std::ranges::any_of(elements_, [&](const Element& element) {
     const Dipole& dipole = *element.dipole;
-    return (is_source(dipole) || induction::is_machine(dipole)) && !is_inf(dipole.Z()) &&
+    return (is_source(dipole) || dipole.equipment == Equipment::motor) && !is_inf(dipole.Z()) &&
            (joined.of(place(dipole.portIn)) == part || joined.of(place(dipole.portOut)) == part);
   });
 }

@@ -82,7 +82,7 @@ TEST(Topology, BusMayHaveAStarPoint) {
       };
       const std::string_view text = earthing;
       if (text.ends_with("open switch")) earth(network.add("Switch")).R = INF;
-      if (text.starts_with("device")) earth(kinds::PQbus(network)).extra["derType"] = "earthing";
+      if (text.starts_with("device")) earth(kinds::PQbus(network)).equipment = Equipment::earthing;
       if (text != "nothing") join({star, &load.portOut});
       network.networkNeutralPortId = load.portOut.Id = 9;
       network.findNodes();

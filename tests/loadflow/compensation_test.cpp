@@ -9,7 +9,7 @@ namespace {
 Dipole& bank(Grid& grid, const char* name, OrderedMap<std::string, Value> data) {
   Dipole& dipole = kinds::PQbus(grid, {}, name);
   dipole.extra = std::move(data);
-  dipole.extra["derType"] = "capbank";
+  dipole.equipment = Equipment::capbank;
   return dipole;
 }
 

@@ -12,7 +12,8 @@ struct MotorsOnALine : testing::Test {
   Dipole& motor(OrderedMap<std::string, Value> data = {}, const char* name = "") {
     Dipole& dipole = grid.on(2, kinds::PQbus(grid, {}, name));
     dipole.Id = 7;
-    dipole.extra = {{"derType", "motor"}, {"imSn", 10.0}};
+    dipole.equipment = Equipment::motor;
+    dipole.extra = {{"imSn", 10.0}};
     for (const auto& [key, value] : data) dipole.extra[key] = value;
     return dipole;
   }

@@ -31,18 +31,17 @@ TEST(Regulation, TheSameAgain) {
   grid.on(1, kinds::SlackBus(grid, {.V = 10}));
   grid.line(1, 2, {0, 0.05}).extra = {{"tapMode", "auto"}, {"tapVset", 1.02}};
   grid.line(2, 3, {0, 0.1});
-  const auto add = [&grid](Dipole& dipole, OrderedMap<std::string, Value> data) -> Dipole& {
+  const auto add = [&grid](Dipole& dipole, Equipment equipment,
+                           OrderedMap<std::string, Value> data) -> Dipole& {
+    dipole.equipment = equipment;
     dipole.extra = std::move(data);
     return grid.on(3, dipole);
   };
-  add(kinds::PVbus(grid), {{"derType", "statcom"}, {"statQmax", 2}});
-  Dipole& g = add(kinds::PVbus(grid, {.V = 10.2}), {{"qlimMode", "fixed"}, {"Qmax", 30}});
-  add(kinds::PQbus(grid), {{"derType", "motor"}, {"imSn", 20}});
-  add(kinds::PQbus(grid), {{"derType", "capbank"},
-                           {"capSteps", 4},
-                           {"capQstep", 5},
-                           {"capMode", "auto"},
-                           {"capVset", 1.03}});
+  add(kinds::PVbus(grid), Equipment::statcom, {{"statQmax", 2}});
+  Dipole& g = add(kinds::PVbus(grid, {.V = 10.2}), Equipment::plain, {{"qlimMode", "fixed"}, {"Qmax", 30}});
+  add(kinds::PQbus(grid), Equipment::motor, {{"imSn", 20}});
+  add(kinds::PQbus(grid), Equipment::capbank,
+      {{"capSteps", 4}, {"capQstep", 5}, {"capMode", "auto"}, {"capVset", 1.03}});
   grid.regulate();
   std::vector<BusValues> first;
   for (const Dipole* dipole : grid.networkComponents) first.push_back(dipole->busValues());
@@ -80,9 +79,9 @@ struct Substation : Grid {
     line(2, 3, 1e-4);
     transformer(2, 4, {0, 1}, 2).extra["tapMode"] = "auto";
     on(4, kinds::PQbus(*this, {.Pload = 1.5, .Qload = 1}));
-    equipment(kinds::PQbus(*this), {{"derType", "motor"}, {"imSn", 1}});
-    equipment(kinds::PQbus(*this), {{"derType", "capbank"}, {"capQstep", 0.5}, {"capStep0", 1}});
-    equipment(kinds::PVbus(*this), {{"derType", "svc"}, {"statQmax", 0.5}});
+    equip(kinds::PQbus(*this), Equipment::motor, {{"imSn", 1}});
+    equip(kinds::PQbus(*this), Equipment::capbank, {{"capQstep", 0.5}, {"capStep0", 1}});
+    equip(kinds::PVbus(*this), Equipment::svc, {{"statQmax", 0.5}});
     on(5, kinds::PVbus(*this, {.Pgen = 1})).extra = {{"qlimMode", "curve"}, {"Sn", 1.5}};
     transformer(2, 5, {0, 1}, 2);
     regulate();
@@ -94,7 +93,8 @@ struct Substation : Grid {
     return line(from, to, Z * square, 0, kv[level - 1] / kv[level]);
   }
 
-  void equipment(Dipole& dipole, OrderedMap<std::string, Value> data) {
+  void equip(Dipole& dipole, Equipment equipment, OrderedMap<std::string, Value> data) {
+    dipole.equipment = equipment;
     on(4, dipole).extra = std::move(data);
   }
 
@@ -128,21 +128,26 @@ TEST(Regulation, TransformersOnUnlikeTapsFeedOneBusbar) {
 
 // With both terminals on the neutral nothing regulates anything.
 TEST(Regulation, EquipmentWithoutANode) {
-  const std::pair<const char*, OrderedMap<std::string, Value>> equipment[] = {
-      {"PQbus", {{"derType", "motor"}, {"imSn", 1}}},
-      {"PQbus", {{"derType", "capbank"}, {"capMode", "auto"}}},
-      {"PVbus", {{"derType", "svc"}}},
-      {"PVbus", {{"qlimMode", "fixed"}, {"Qmax", 1}}},
-      {"PVbus", {{"derType", "dfig"}, {"dfSn", 1}}},
-      {"Impedance", {{"tapMode", "auto"}}},
+  const struct {
+    const char* type;
+    Equipment equipment;
+    OrderedMap<std::string, Value> data;
+  } cases[] = {
+      {"PQbus", Equipment::motor, {{"imSn", 1}}},
+      {"PQbus", Equipment::capbank, {{"capMode", "auto"}}},
+      {"PVbus", Equipment::svc, {}},
+      {"PVbus", Equipment::plain, {{"qlimMode", "fixed"}, {"Qmax", 1}}},
+      {"PVbus", Equipment::dfig, {{"dfSn", 1}}},
+      {"Impedance", Equipment::plain, {{"tapMode", "auto"}}},
   };
-  for (const auto& [type, data] : equipment) {
-    SCOPED_TRACE(type + data.begin()->first);
+  for (const auto& [type, equipment, data] : cases) {
+    SCOPED_TRACE(testing::Message() << type << " " << static_cast<int>(equipment));
     Grid grid;
     Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
     grid.networkNeutralPortId = slack.portOut.Id = 2;
     Dipole& dipole = grid.on(0, grid.add(type));
     dipole.R = INF;
+    dipole.equipment = equipment;
     dipole.extra = data;
     grid.regulate();
     EXPECT_TRUE(*grid.converged);

@@ -7,14 +7,14 @@ namespace {
 
 Dipole& device(Grid& grid, const char* kind, double qmax) {
   Dipole& dipole = kinds::PVbus(grid, {}, kind);
-  dipole.extra["derType"] = kind;
+  dipole.equipment = equipment::type_named(dipole, kind);
   dipole.extra["statQmax"] = qmax;
   return dipole;
 }
 
 // On its droop line within its limits, or at a limit while the line asks for still more.
 void expect_regulated(const Dipole& dipole) {
-  const VarCompensator data(const_cast<Dipole&>(dipole), *var_kind(dipole));
+  const VarCompensator data(const_cast<Dipole&>(dipole));
   const double v = dipole.solved->V / dipole.network.Ubase;
   const double q = dipole.solved->Qgen;
   const double above = v - (data.vref - data.droop() * q);
@@ -208,21 +208,18 @@ TEST(VarCompensator, AFailedLoadFlowLeavesNoOutput) {
 
 TEST(VarCompensator, Data) {
   Grid grid;
-  Dipole& d = device(grid, " SVC ", 100);
+  Dipole& d = device(grid, "svc", 100);
   d.name = "";
   d.Id = 7;
   d.extra["statQmin"] = -150;
-  const VarCompensator svc(d, *var_kind(d));
-  EXPECT_EQ(svc.kind, VarKind::svc);
+  const VarCompensator svc(d);
   EXPECT_EQ(svc.name, "SVC7");
   EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmax, 81);
   EXPECT_DOUBLE_EQ(svc.limits(0.9).Qmin, -121.5);
   EXPECT_DOUBLE_EQ(svc.droop() * 50, 0.015);  // the capacitive rating scales both sides
-  d.setType("PQbus");
-  EXPECT_FALSE(var_kind(d));
 
   Dipole& slack = grid.on(1, kinds::SlackBus(grid, {.V = 10}));
-  slack.extra["derType"] = "statcom";
+  slack.equipment = Equipment::statcom;
   slack.Id = 3;
   grid.regulate();
   EXPECT_EQ(grid.warnings,

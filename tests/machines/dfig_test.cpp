@@ -13,7 +13,7 @@ using Data = OrderedMap<std::string, Value>;
 /// A wind turbine named G that regulates its voltage.
 Dipole& turbine(Network& network, const Data& data, double Pgen = 0) {
   Dipole& dipole = kinds::PVbus(network, {.V = network.Ubase, .Pgen = Pgen}, "G");
-  dipole.extra["derType"] = "dfig";
+  dipole.equipment = Equipment::dfig;
   for (const auto& [key, value] : data) dipole.extra[key] = value;
   return dipole;
 }
@@ -26,20 +26,6 @@ std::string error_of(const Dipole& dipole) {
     return error.what();
   }
   return "";
-}
-
-TEST(Dfig, IsABusOfThatKind) {
-  const struct {
-    const char *type, *equipment;
-    bool expected;
-  } cases[] = {{"PVbus", "DFIG", true},   {"SlackBus", "dfig", true},  {"PQbus", "dfig", true},
-               {"PVbus", " dfig", false}, {"Resistor", "dfig", false}, {"PVbus", "", false}};
-  for (const auto& [type, equipment, expected] : cases) {
-    Network network;
-    Dipole& dipole = network.add(type);
-    dipole.extra["derType"] = equipment;
-    EXPECT_EQ(is_dfig(dipole), expected) << type << " " << equipment;
-  }
 }
 
 TEST(Dfig, RatingAndData) {
@@ -132,18 +118,18 @@ TEST(Dfig, ShortCircuitImpedance) {
 TEST(Dfig, SetsItsOwnLimitsUnlessToldOtherwise) {
   const struct {
     const char* type;
-    const char* equipment;
+    Equipment equipment;
     std::optional<Value> mode;
     std::string expected;
   } cases[] = {
-      {"PVbus", "dfig", {}, "dfig"},       {"SlackBus", "dfig", "None", "dfig"},
-      {"PVbus", "dfig", "fixed", "fixed"}, {"PVbus", "dfig", "", ""},
-      {"PQbus", "dfig", "none", "none"},   {"PVbus", "pv", "none", "none"},
+      {"PVbus", Equipment::dfig, {}, "dfig"},       {"SlackBus", Equipment::dfig, "None", "dfig"},
+      {"PVbus", Equipment::dfig, "fixed", "fixed"}, {"PVbus", Equipment::dfig, "", ""},
+      {"PQbus", Equipment::dfig, "none", "none"},   {"PVbus", Equipment::pv, "none", "none"},
   };
   for (const auto& [type, equipment, mode, expected] : cases) {
     Network network;
     Dipole& dipole = network.add(type);
-    dipole.extra["derType"] = equipment;
+    dipole.equipment = equipment;
     if (mode) dipole.extra["qlimMode"] = *mode;
     normalize(network);
     EXPECT_EQ(dipole.extra.at("qlimMode").text(), expected);

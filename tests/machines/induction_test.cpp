@@ -14,7 +14,8 @@ using Data = OrderedMap<std::string, Value>;
 Dipole& motor(Network& network, const Data& data = {}, const std::string& name = "") {
   Dipole& dipole = kinds::PQbus(network, {.V = network.Ubase}, name);
   dipole.Id = 7;
-  dipole.extra = {{"derType", "motor"}, {"imSn", 1.0}};
+  dipole.equipment = Equipment::motor;
+  dipole.extra = {{"imSn", 1.0}};
   for (const auto& [key, value] : data) dipole.extra[key] = value;
   return dipole;
 }
@@ -27,21 +28,6 @@ std::string error_of(Dipole& dipole) {
     return error.what();
   }
   return "";
-}
-
-TEST(InductionMachine, IsALoadBusOfThatKind) {
-  const struct {
-    const char *type, *equipment;
-    bool expected;
-  } cases[] = {{"PQbus", "motor", true},   {"PQbus", "IM", true},     {"PQbus", "Induction", true},
-               {"PQbus", " motor", false}, {"PQbus", "", false},      {"PVbus", "motor", false},
-               {"pqbus", "motor", false},  {"Resistor", "im", false}, {"PQbus", "dfig", false}};
-  for (const auto& [type, equipment, expected] : cases) {
-    Network network;
-    Dipole& dipole = network.add(type);
-    dipole.extra["derType"] = equipment;
-    EXPECT_EQ(is_machine(dipole), expected) << type << " " << equipment;
-  }
 }
 
 TEST(InductionMachine, NeedsARatingAndAPossibleCircuit) {

@@ -17,7 +17,7 @@ struct Insulation : Feeder {
 
   Dipole& arrester(const std::string& name, const Data& data = {}) {
     Dipole& dipole = element("PQbus", name, {}, data);
-    dipole.extra["derType"] = "Arrester";
+    dipole.equipment = Equipment::arrester;
     network.networkNeutralPortId = 1;  // they are drawn from the neutral
     dipole.portIn.connect(network.networkComponents.front()->portIn);
     // |a² E + V0| = k E
@@ -149,8 +149,7 @@ TEST(SurgeCounter, LeavesTheArresterWhereItStands) {
 }
 
 TEST_F(Insulation, NoArresterNoResult) {
-  element("PQbus", "load", {}, {{"derType", "arrester "}});
-  element("Impedance", "line", {}, {{"derType", "arrester"}});
+  element("PQbus", "load", {});
   network.findNodes();
   EXPECT_FALSE(insulation::evaluate(network, fault));
 }

@@ -89,7 +89,7 @@ TEST(CreateNetwork, BuildsAndSolvesADrawnCircuit) {
       "<neutral-port-Id>1</neutral-port-Id><dipoles>" +
       dipole("ACvoltageSource", "<Id>1</Id><E>230</E><f>50</f>", port(1, "[8]") + port(2, "[3]")) +
       dipole("Amperemeter", "<Id>2</Id>", port(3, "[]") + port(4, "[5]")) +
-      dipole("Impedance", "<Id>3</Id><name>Z\n1</name><R_X>[3, 4]</R_X><derType>x</derType>",
+      dipole("Impedance", "<Id>3</Id><name>Z\n1</name><R_X>[3, 4]</R_X><tapMode>x</tapMode>",
              port(5, "[]") + port(6, "[7]")) +
       dipole("Switch", "<Id>4</Id><state>fermé</state><R>7</R>", port(7, "[]") + port(8, "[]")) +
       "</dipoles>";
@@ -101,7 +101,7 @@ TEST(CreateNetwork, BuildsAndSolvesADrawnCircuit) {
   ASSERT_TRUE(network.potentials()) << network.errorMessage;
   const Dipole& load = *network.networkComponents[2];
   EXPECT_EQ(load.name, "Z 1");
-  EXPECT_EQ(*load.extra.find("derType"), "x");
+  EXPECT_EQ(*load.extra.find("tapMode"), "x");
   EXPECT_EQ(load.portIn.ownerId, 3);
   EXPECT_NEAR(std::abs(load.I), 46, 1e-2);
   EXPECT_EQ(network.networkComponents[3]->R, SWITCH_R);

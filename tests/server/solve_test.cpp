@@ -70,7 +70,7 @@ TEST(Solve, NamesWordsThatNobodyKnows) {
       {"loadFlow", "PQbus4 : derType", "moteur", "EV"},
       {"loadFlow", "Impedance3 : tapMode", "automatique", "Auto"},
       {"loadFlow", "PVbus5 : qlimMode", "fixe", "Fixed"},
-      {"dispatch", "PVbus5 : derType", "PV", "pv"},
+      {"dispatch", "PVbus5 : derType", "solaire", "PV"},
       {"distributionLoadFlow", "PVbus5 : derControl", "Q", "q"},
       {"hostingCapacity", "hc-control", "voltvar", "volt_var"},
       {"ivvc", "ivvc-objective", "CVR", "cvr"},

@@ -33,7 +33,7 @@ StaticVarComp compensator(const Dipole& dipole, const DeviceSite& site) {
   const VarData data(dipole);
   return {.bus = site.bus,
           .s_mva = std::max({data.qmax, data.qind, smallest}),
-          .svc = equipment::trimmed_word(dipole, "derType") == "svc",
+          .svc = dipole.equipment == Equipment::svc,
           .v_set = data.vref,
           .qcap = data.qmax,
           .qind = data.qind,
@@ -169,21 +169,20 @@ const OrderedMap<std::string_view, Add> models = {{"grid", add<grid>},
                                                   {"grid_forming", add<grid_forming>},
                                                   {"grid_following", add<grid_following>}};
 
-std::string default_model(const Dipole& dipole) {
+const char* default_model(const Dipole& dipole) {
   if (dipole.kind() == Kind::SlackBus) return "grid";
-  const std::string type = equipment::der_type(dipole, "diesel");
-  if (type == "pv" || type == "wind" || type == "dfig") return "grid_following";
-  return type == "bess" ? "grid_forming" : "sync_gen";
+  if (dipole.isRenewable()) return "grid_following";
+  return dipole.equipment == Equipment::bess ? "grid_forming" : "sync_gen";
 }
 
 }  // namespace
 
 bool add_device(Devices& devices, Dipole& dipole, const DeviceSite& site) {
-  if (induction::is_machine(dipole)) {
+  if (dipole.equipment == Equipment::motor) {
     devices.add(motor(dipole, site));
     return true;
   }
-  if (is_var_compensator(dipole)) {
+  if (dipole.isVarCompensator()) {
     devices.add(compensator(dipole, site));
     return true;
   }

@@ -30,20 +30,19 @@ double highest(const Series& series) {
 Components components(const Topology& topology, std::size_t steps) {
   Components result;
   for (Dipole* dipole : topology.bus_dipoles) {
-    if (dipole->kind() != Kind::PVbus || is_var_compensator(*dipole)) continue;
-    const std::string kind = equipment::der_type(*dipole, "diesel");
+    if (dipole->kind() != Kind::PVbus || dipole->isVarCompensator()) continue;
     const std::string name = equipment::label(*dipole, "G");
     const double drawn = kilo * std::abs(dipole->Pgen);
     const auto rating = strict::number_if_set(*dipole, "Sn");
     const double rated = rating ? kilo * *rating : drawn;
-    if (kind == "pv" || kind == "wind" || kind == "dfig") {
+    if (dipole->isRenewable()) {
       const Value* shape = dipole->extra.find("profile");
       const Series available =
           scaled(*profile(shape ? *shape : 1.0, steps, "profil de " + name), kilo * dipole->Pgen);
       const double power = std::max({drawn, highest(available), 0.001});
       result.renewables.push_back(
           {dipole, {.name = name, .p_avail = available}, rating ? rated : 1.1 * power});
-    } else if (kind == "bess") {
+    } else if (dipole->equipment == Equipment::bess) {
       const auto energy = strict::number_if_set(*dipole, "Emax");
       if (!energy) {
         throw refusal(texts::format("%s : énergie Emax (MWh) de la batterie manquante", {name}));

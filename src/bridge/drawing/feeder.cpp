@@ -103,12 +103,21 @@ class Conversion {
   void add_bus_dipole(Dipole& dipole) {
     const int node = *dipole.getBusIndex();
     if (topology_.is_idle(node)) return;
-    const auto kind = special(dipole);
-    if (kind == Special::ev && (options_.ev_as_der || options_.steps)) return;
-    if (kind == Special::capbank && !options_.caps_as_load) return;
+    const Behaviour* behaviour = &consumer;
+    switch (dipole.consumer()) {
+      case Consumer::load:
+      case Consumer::motor:
+        break;
+      case Consumer::vehicles:
+        if (options_.ev_as_der || options_.steps) return;
+        break;
+      case Consumer::capacitors:
+        if (!options_.caps_as_load) return;
+        behaviour = &fixed_impedance;
+        break;
+    }
     const std::string label = dipole.name.value_or("");
-    add_load(&dipole, node, label, Complex(dipole.Pload, dipole.Qload),
-             kind == Special::capbank ? fixed_impedance : consumer);
+    add_load(&dipole, node, label, Complex(dipole.Pload, dipole.Qload), *behaviour);
     if (dipole.kind() == Kind::PVbus) {
       add_generator(dipole);
     } else if (&dipole != topology_.slack_dipole) {
@@ -132,7 +141,7 @@ class Conversion {
 
   void add_fleets() {
     for (Dipole* dipole : topology_.bus_dipoles) {
-      if (special(*dipole) != Special::ev) continue;
+      if (dipole->equipment != Equipment::ev) continue;
       const der::dispatch::EVFleet fleet = ev_fleet(*dipole);
       Series power =
           ev_uncontrolled(fleet, static_cast<int>(options_.steps->count), options_.steps->hours);

@@ -4,7 +4,6 @@
 
 #include "base/error.h"
 #include "base/texts.h"
-#include "bridge/drawing/units.h"
 #include "der/feeder/loadflow3ph.h"
 
 namespace {
@@ -33,7 +32,7 @@ std::vector<BusState> bus_states(const Topology& topology, const DrawnFeeder& dr
     BusState& state = states[dipole->number];
     state.consumed += drawn_power(drawn.feeder.loads[k], v_pu, load_scale) / 1000.0;
     // The reactive power of its steps, as the balanced load flow gives it.
-    if (special(*dipole) == Special::capbank) state.values.Qload = state.consumed.imag();
+    if (dipole->equipment == Equipment::capbank) state.values.Qload = state.consumed.imag();
   }
   const auto generate = [&states](const Dipole& dipole, Complex kva) {
     BusState& state = states[dipole.number];

@@ -90,11 +90,22 @@ RNetwork network_of(const Topology& topology, double sb) {
   return network;
 }
 
-// What the dipole draws besides the device that it stands for, MW and Mvar.
-Complex drawn_load(const Dipole& dipole) {
-  if (induction::is_machine(dipole)) return 0;
-  const Complex load(dipole.Pload, dipole.Qload);
-  return dipole.holdsVoltage() ? load : load - Complex(dipole.Pgen, dipole.Qgen);
+// Adds what the dipole draws besides the device that it stands for.
+void add_load(RNetwork& network, const Dipole& dipole) {
+  const int bus = bus_of(*dipole.getBusIndex());
+  Complex load = Complex(dipole.Pload, dipole.Qload) / network.s_base_mva;
+  if (!dipole.holdsVoltage()) load -= Complex(dipole.Pgen, dipole.Qgen) / network.s_base_mva;
+  switch (dipole.consumer()) {
+    case Consumer::load:
+    case Consumer::vehicles:
+      if (load != 0.0) network.add_load(bus, load);
+      break;
+    case Consumer::capacitors:
+      network.shunts[bus] += std::conj(load);
+      break;
+    case Consumer::motor:
+      break;
+  }
 }
 
 // Generators that closed switches join to one busbar agree on its voltage as in the load flow: on
@@ -179,12 +190,7 @@ RMSCase build_rms(Network& network, const Request& request) {
   std::vector<Dipole*> devs;
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
-    const Complex load = drawn_load(*dipole) / sb;
-    if (special(*dipole) == Special::capbank) {
-      rms.shunts[bus_of(node)] += std::conj(load);
-    } else if (load != 0.0) {
-      rms.add_load(bus_of(node), load);
-    }
+    add_load(rms, *dipole);
     const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
     if (add_device(devices, *dipole, site)) devs.push_back(dipole);
   }

@@ -151,7 +151,7 @@ void Topology::find_idle_nodes() {
   std::vector<char> needs_supply(n);  // by part
   needs_supply[parts.of(slack)] = true;
   for (const Dipole* dipole : bus_dipoles) {
-    if (!equipment::carries_faults_only(*dipole)) {
+    if (!dipole->carriesFaultsOnly()) {
       needs_supply[parts.of(*dipole->getBusIndex())] = true;
     }
   }

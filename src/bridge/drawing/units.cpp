@@ -24,7 +24,6 @@ der::DER var_compensator(const Dipole& dipole) {
   const double reach = slope * (qmax > 0 ? qind / std::max(qmax, smallest) : 1);
   return {.s_kva = kilo * rating,
           .p_kw = 0,
-          .kind = equipment::trimmed_word(dipole, "derType"),
           .control = {.mode = "volt_var",
                       .vv_curve = {{vref - slope, qmax / rating},
                                    {vref, 0},
@@ -51,21 +50,8 @@ VarData::VarData(const Dipole& dipole)
       vref(strict::number(dipole, "statVref", 1)),
       slope(std::abs(strict::number(dipole, "statSlope", 0.03))) {}
 
-std::optional<Special> special(const Dipole& dipole) {
-  if (dipole.kind() != Kind::PQbus) return std::nullopt;
-  const std::string word = equipment::word(dipole, "derType");
-  if (word == "ev") return Special::ev;
-  if (word == "capbank") return Special::capbank;
-  return std::nullopt;
-}
-
-bool is_var_compensator(const Dipole& dipole) {
-  const std::string word = equipment::trimmed_word(dipole, "derType");
-  return word == "statcom" || word == "svc";
-}
-
 der::DER der_of(const Dipole& dipole, double highest) {
-  if (is_var_compensator(dipole)) return var_compensator(dipole);
+  if (dipole.isVarCompensator()) return var_compensator(dipole);
   const der::InverterControl control = {.mode = equipment::text(dipole, "derControl", "q"),
                                         .pf = strict::number(dipole, "pf", 1),
                                         .absorb = strict::truth(dipole, "pfAbsorb", true),
@@ -76,7 +62,6 @@ der::DER der_of(const Dipole& dipole, double highest) {
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
   return {.s_kva = rating(dipole, control, highest_kw),
           .p_kw = kilo * dipole.Pgen,
-          .kind = equipment::text(dipole, "derType", "generic"),
           .control = control,
           .name = equipment::label(dipole, "G"),
           .p_rated = std::max(highest_kw, smallest)};

@@ -1,18 +1,8 @@
 #pragma once
 
-#include <optional>
-
 #include "circuit/equipment.h"
 #include "der/dispatch/dispatch.h"
 #include "der/feeder/feeder.h"
-
-/// A load bus that stands for equipment of its own.
-enum class Special { ev, capbank };
-
-std::optional<Special> special(const Dipole& dipole);
-
-/// Whether the element's `derType` is "statcom" or "svc", whatever its bus.
-bool is_var_compensator(const Dipole& dipole);
 
 /// What a STATCOM or SVC can do: Mvar at 1 per unit, and its droop line in per unit.
 struct VarData {

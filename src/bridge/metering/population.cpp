@@ -6,10 +6,9 @@
 #include "base/error.h"
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "base/units.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "bridge/metering/random.h"
-#include "machines/induction.h"
 
 namespace ami {
 namespace {
@@ -25,8 +24,20 @@ int as_count(double value, const Dipole& dipole) {
   throw value_error(dipole.described() + " : nombre de clients trop grand");
 }
 
-bool is_station(const Dipole& dipole) {
-  return dipole.kind() == Kind::PQbus && !special(dipole) && dipole.Pload > 0;
+// How many customers a load bus usually serves; none where no meter is.
+double usual_customers(const Dipole& dipole) {
+  constexpr double kw_each = 2;
+  if (dipole.kind() != Kind::PQbus || !(dipole.Pload > 0)) return 0;
+  switch (dipole.consumer()) {
+    case Consumer::load:
+      return dipole.Pload * kilo / kw_each;
+    case Consumer::motor:
+      return 1;
+    case Consumer::vehicles:
+    case Consumer::capacitors:
+      break;
+  }
+  return 0;
 }
 
 // Random factors around 1 with this deviation of their logarithms.
@@ -149,11 +160,10 @@ class Simulation {
 Stations find_stations(const Topology& topology) {
   Stations stations;
   for (Dipole* dipole : topology.bus_dipoles) {
-    if (!is_station(*dipole)) continue;
-    const bool is_machine = induction::is_machine(*dipole);
-    stations.estimated |= !is_machine && !dipole->extra.contains("customers");
-    // One customer for 2 kW.
-    const double usual = is_machine ? 1 : dipole->Pload * 1000 / 2;
+    const double usual = usual_customers(*dipole);
+    if (usual == 0) continue;
+    stations.estimated |=
+        dipole->consumer() == Consumer::load && !dipole->extra.contains("customers");
     const double customers = strict::number(*dipole, "customers", usual);
     const std::string name = dipole->name.value_or("");
     stations.list.push_back({dipole, name.empty() ? topology.names[*dipole->getBusIndex()] : name,

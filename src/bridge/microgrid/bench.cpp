@@ -63,6 +63,19 @@ double power_into(const RLine& line, bool island_at_j, const std::vector<Complex
   return (island_at_j ? Vi * std::conj(Ii) : Vj * std::conj(Ij)).real();
 }
 
+// Motors are devices, and capacitors give reactive power only.
+bool is_load(Consumer consumer) {
+  switch (consumer) {
+    case Consumer::load:
+    case Consumer::vehicles:
+      return true;
+    case Consumer::motor:
+    case Consumer::capacitors:
+      break;
+  }
+  return false;
+}
+
 }  // namespace
 
 Bench::Bench(Network& network, const Request& request)
@@ -89,9 +102,7 @@ Bench::Bench(Network& network, const Request& request)
   for (const Dipole* dipole : rms.topo.bus_dipoles) {
     const int node = *dipole->getBusIndex();
     const int bus = bus_of(node);
-    const bool consumes = dipole->Pload > 0 && special(*dipole) != Special::capbank &&
-                          !induction::is_machine(*dipole);
-    if (!island[bus] || !consumes) continue;
+    if (!island[bus] || !(dipole->Pload > 0) || !is_load(dipole->consumer())) continue;
     loads[meeting.try_emplace(busbars[node], bus).first->second] +=
         Complex(dipole->Pload, dipole->Qload) / rms.sb;
     load += dipole->Pload / rms.sb;

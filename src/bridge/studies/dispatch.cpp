@@ -31,8 +31,8 @@ void check_supply(const Topology& topology) {
   std::vector<std::string> loads, units;
   for (const Dipole* dipole : topology.bus_dipoles) {
     if (topology.feeds(*dipole)) continue;
-    const auto kind = special(*dipole);
-    if (kind ? kind == Special::ev : dipole->Pload > 0) {
+    const Consumer kind = dipole->consumer();
+    if (kind == Consumer::vehicles || (kind != Consumer::capacitors && dipole->Pload > 0)) {
       loads.push_back(dipole->described());
     } else if (dipole->kind() == Kind::PVbus || dipole->Pgen != 0 || dipole->Pload < 0) {
       units.push_back(dipole->described());
@@ -69,7 +69,7 @@ std::string solve_dispatch(Network& network, const Request& request) {
   check_supply(topology);
   Site site(topology, request, [&](const Dipole& dipole) { return topology.feeds(dipole); });
   Dipole& slack = *topology.slack_dipole;
-  const bool on_grid = equipment::der_type(slack, "grid") != "diesel";
+  const bool on_grid = slack.equipment != Equipment::diesel;
   if (!on_grid) site.add(reference_genset(slack));
   site.problem.reserve_load_frac = strict::number(request, "reserve", 0.1);
   site.problem.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);

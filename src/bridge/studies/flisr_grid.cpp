@@ -12,7 +12,6 @@
 #include "bridge/drawing/truthy.h"
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
-#include "machines/induction.h"
 
 namespace {
 
@@ -247,7 +246,7 @@ void GridBuilder::add_bus_dipole(const Dipole& dipole) {
     grid_.units.push_back({node, der_of(dipole)});
   }
   if (load == 0.0) return;
-  if (special(dipole) == Special::capbank) {
+  if (dipole.consumer() == Consumer::capacitors) {
     add_shunt(node, load);
   } else {
     grid_.loads.push_back({node, kilo * load.real(), kilo * load.imag(), customers(dipole)});
@@ -256,7 +255,7 @@ void GridBuilder::add_bus_dipole(const Dipole& dipole) {
 
 double GridBuilder::customers(const Dipole& dipole) {
   if (dipole.extra.contains("customers")) return strict::number(dipole, "customers", 1);
-  if (special(dipole) == Special::ev || induction::is_machine(dipole)) return 1;
+  if (dipole.consumer() != Consumer::load) return 1;
   constexpr double kw_each = 2;
   topology_.net.warnOnce(
       "nombre de clients non renseigné pour certaines charges : 1 client pour 2 kW");

@@ -37,7 +37,7 @@ IVVCParams read_params(const Request& request, const DrawnControls& controls) {
   for (std::size_t k = 0; k < controls.drawn.units.size(); ++k) {
     const der::DER& unit = controls.drawn.feeder.ders[k];
     auto& range = params.ranges.emplace_back();
-    if (!is_var_compensator(*controls.drawn.units[k])) continue;
+    if (!controls.drawn.units[k]->isVarCompensator()) continue;
     const der::Curve& curve = unit.control.vv_curve;  // from the lowest voltage to the highest
     range = {unit.s_kva * curve.back().value, unit.s_kva * curve.front().value};
   }

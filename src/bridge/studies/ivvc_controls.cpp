@@ -96,7 +96,7 @@ CapBank bank_of(Dipole& dipole, const Topology& topology) {
 DrawnControls find_controls(const Topology& topology, const Steps& steps) {
   DrawnControls controls{.drawn = to_feeder(topology, {.caps_as_load = false, .steps = steps})};
   for (Dipole* dipole : topology.bus_dipoles) {
-    if (special(*dipole) != Special::capbank) continue;
+    if (dipole->equipment != Equipment::capbank) continue;
     controls.banks.push_back(bank_of(*dipole, topology));
     controls.bank_dipoles.push_back(dipole);
   }

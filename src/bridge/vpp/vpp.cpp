@@ -32,7 +32,7 @@ double mean(const Series& series) { return sum(series) / static_cast<double>(ser
 // The plant behind the substation, without events.
 Site plant_of(const Topology& topology, const Request& request) {
   Site plant(topology, request);
-  if (equipment::der_type(*topology.slack_dipole, "grid") == "diesel") {
+  if (topology.slack_dipole->equipment == Equipment::diesel) {
     throw refusal("centrale virtuelle : le bus balancier doit être le réseau amont (poste source)");
   }
   DispatchProblem& problem = plant.problem;

@@ -47,7 +47,6 @@ class Replay {
   Course send_crew(const Course& before, double start, const char* message) const;
   void repair(Course& course) const;
 
-  bool serves_all(const Course& course) const;
   double interruption(const Outage& outage) const;
   Interruptions interruptions(const Course& course) const;
   std::pair<double, double> toll(const Course& course) const;
@@ -189,7 +188,6 @@ Course Replay::send_crew(const Course& before, double start, const char* message
     return course;
   };
   Course course = play(false);
-  if (serves_all(course)) return course;
   Course other = play(true);
   return toll(other) < toll(course) ? other : course;
 }
@@ -197,25 +195,6 @@ Course Replay::send_crew(const Course& before, double start, const char* message
 void Replay::repair(Course& course) const {
   if (isolated_.members().empty()) return;
   course.tell(p_.t_repair, [&] { return "réparation terminée : " + place() + " réalimentée"; });
-}
-
-// Whether everybody has supply to whom a way leads around the fault.
-bool Replay::serves_all(const Course& course) const {
-  const auto is_dark = [&](int zone) {
-    return !isolated_[zone] && !situation_.has_supply(zone, course.supply);
-  };
-  ZoneSet reached = zones_.none();
-  for (const int device : situation_.devices) {
-    const auto& [data, edge, a, b] = zones_.devices[device];
-    if (is_dark(a) && situation_.has_supply(b, course.supply)) reached.insert(a);
-    if (is_dark(b) && situation_.has_supply(a, course.supply)) reached.insert(b);
-  }
-  reached = zones_.spread(std::move(reached), [&](int device) {
-    return is_dark(zones_.devices[device].a) && is_dark(zones_.devices[device].b);
-  });
-  return std::ranges::none_of(situation_.cut, [&](int zone) {
-    return reached[zone] && (zones_.customers[zone] > 0 || zones_.p_kw[zone] > 0);
-  });
 }
 
 // The repair ends what is left of it.

@@ -21,7 +21,6 @@ struct Team {
   std::vector<std::size_t> members;  ///< among the problem's sets
   milp::Indices p, u;
   std::vector<milp::Indices> starts;  ///< for each member; the same for all where these are equal
-  std::vector<milp::Indices> runs;    ///< whether at least one runs, at least two, …
 
   double size() const { return static_cast<double>(members.size()); }
 };

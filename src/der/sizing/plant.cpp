@@ -263,10 +263,6 @@ void Plant::settle(Series& x) const {
   round_up(n_on);
   round_up(grid);
   for (const int running : n_on) x[dg_n[0]] = std::max(x[dg_n[0]], x[running]);
-  const double both_ways = problem_.eta_ch * problem_.eta_dis;
-  for (std::size_t hour = 0; hour < zb.size(); ++hour) {
-    x[zb[hour]] = both_ways * x[pc[hour]] > x[pd[hour]];
-  }
 }
 
 }  // namespace der::sizing

@@ -121,7 +121,7 @@ TEST(RMSCase, ChoosesTheModelByWhatIsDrawn) {
   const std::pair<std::string, const char*> cases[] = {
       {"", "sync_gen"},
       {element("derType", "pv"), "grid_following"},
-      {element("derType", "PV"), "sync_gen"},
+      {element("derType", "diesel"), "sync_gen"},
       {element("derType", "bess"), "grid_forming"},
       {element("derType", " SVC "), "static_var_comp"},
       {data({{"derType", "pv"}, {"dynModel", "grid_forming"}}), "grid_forming"},
