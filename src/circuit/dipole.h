@@ -187,6 +187,11 @@ class Dipole : public BusValues {
     return equipment == Equipment::earthing || equipment == Equipment::arrester;
   }
 
+  /// A generator or grid that is drawn at its voltage. That of a STATCOM or SVC is what it aims at.
+  bool tellsLevel() const {
+    return holdsVoltage() && !isVarCompensator() && V > 0 && std::isfinite(V);
+  }
+
   /// A closed switch or an ammeter, which join without an impedance to speak of.
   bool isContact() const;
 

@@ -22,14 +22,10 @@ bool has_levels(const Network& network) {
                              [](const Dipole* dipole) { return level_ratio(*dipole) != 1; });
 }
 
-bool tells_level(const Dipole* dipole) {
-  return dipole->holdsVoltage() && dipole->V > 0 && std::isfinite(dipole->V);
-}
-
 // A transformer drawn without its ratio leaves a generator of 5.5 kV on the level of 20 kV.
 void check_sources(const Network& drawn, std::vector<std::string>& warnings) {
   for (const Dipole* dipole : drawn.networkComponents) {
-    if (!tells_level(dipole) || same_level(dipole->V / dipole->Un())) continue;
+    if (!dipole->tellsLevel() || is_about(dipole->V, dipole->Un())) continue;
     warnings.push_back(
         texts::format("%s : V = %s kV, où le dessin donne un niveau de %s kV (tapRatio manquant ?)",
                       {dipole->described(), numbers::shortest(dipole->V),
@@ -64,7 +60,7 @@ void FaultSettings::find_voltage(const Request& request, Network& drawn,
   const Port* faulted = drawn.findPort(port);
   if (!faulted) return;  // a fault on no point is refused where the sequence networks are built
   const bool are_levels = has_levels(drawn);
-  const bool is_told = std::ranges::any_of(drawn.networkComponents, tells_level);
+  const bool is_told = std::ranges::any_of(drawn.networkComponents, &Dipole::tellsLevel);
   const double own = is_told ? drawn.Un(*faulted) * 1000 : Un;
   if (is_told) check_sources(drawn, warnings);
   if (are_levels && is_told && !given) {

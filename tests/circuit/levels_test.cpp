@@ -91,9 +91,8 @@ TEST_F(ThreeLevels, UnlikeRatiosSideBySideGiveOneLevelInAnyOrder) {
   const double level = busbar.Un();
   std::swap(first.extra["tapRatio"], second.extra["tapRatio"]);
   network.findNodes();
-  EXPECT_NEAR(busbar.Un(), level, 1e-9);
-  EXPECT_GT(level, 63 / 3.15);
-  EXPECT_LT(level, 63 / 3.0);
+  EXPECT_EQ(busbar.Un(), level);
+  EXPECT_EQ(level, 20);
 }
 
 TEST_F(ThreeLevels, UnlikeRatiosLeaveTheLevelsAroundThemAsTheyAre) {
@@ -101,7 +100,7 @@ TEST_F(ThreeLevels, UnlikeRatiosLeaveTheLevelsAroundThemAsTheyAre) {
   network.Ubase = 0.4;
   network.setKnownLevel(consumer.portIn, 0.4);
   EXPECT_NEAR(busbar.Un(), 20, 1e-9);
-  EXPECT_NEAR(slack.Un(), 20 * std::sqrt(3.0 * 3.15), 1e-9);
+  EXPECT_EQ(slack.Un(), 63);
 }
 
 /// 63 kV, and behind it two busbars with transformers of their own.
@@ -154,12 +153,41 @@ TEST_F(Neighbours, AFewPercentMoreAreTheSameLevel) {
   EXPECT_NEAR(slack.Un(), 63, 1e-9);
 }
 
-// With that one alone the slack would be at 1.07 per unit of 60 kV: its own voltage is its level.
-TEST_F(Neighbours, BehindAnOddRatioTheSlackTellsItsLevel) {
-  transformers.front()->extra["tapRatio"] = 3.0;
-  set(20, 64);
-  EXPECT_EQ(first.Un(), 20);
-  EXPECT_EQ(slack.Un(), 64);
+// Transformers are often rated for 5 % more on their lower side, and the grid holds what it likes.
+TEST(Levels, AreThoseThatNetworksUsuallyHave) {
+  const struct {
+    double slack, base;
+    std::vector<double> ratios, levels;
+  } cases[] = {
+      {66, 0.4, {3.15, 50}, {63, 20, 0.4}},
+      {64, 20, {63 / 21., 20 / 0.42}, {63, 20, 0.4}},
+      {60, 20, {3}, {60, 20}},
+      {225, 20, {225 / 63., 63 / 21.}, {225, 63, 20}},
+      {132, 11, {132 / 34.5, 33 / 11.5}, {132, 33, 11}},
+      {90, 90, {90 / 66.}, {90, 66}},
+      {132, 132, {1.2}, {132, 110}},
+      {20, 20, {20 / 15., 1.1}, {20, 15, 15}},
+      {17, 17, {17 / 3.9}, {17, 3.9}},
+  };
+  for (const auto& [voltage, base, ratios, levels] : cases) {
+    Network network;
+    network.Ubase = base;
+    Dipole& slack = kinds::SlackBus(network, {.V = voltage});
+    std::vector<Dipole*> busbars = {&slack};
+    for (const double ratio : ratios) {
+      Dipole& transformer = kinds::Impedance(network, {0, 1});
+      transformer.extra["tapRatio"] = ratio;
+      Dipole& load = kinds::PQbus(network, {});
+      join({&busbars.back()->portIn, &transformer.portIn});
+      join({&transformer.portOut, &load.portIn});
+      join({&slack.portOut, &load.portOut});
+      busbars.push_back(&load);
+    }
+    network.findNodes();
+    for (std::size_t k = 0; k < levels.size(); ++k) {
+      EXPECT_NEAR(busbars[k]->Un(), levels[k], 1e-9) << voltage << " kV, level " << k;
+    }
+  }
 }
 
 }  // namespace

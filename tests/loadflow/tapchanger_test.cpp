@@ -143,7 +143,7 @@ TEST(TapChanger, MultipliesARatioBetweenTwoLevels) {
       {1.025, 2, ""},
       {1.025, 0, "T7 : tapRatio = 1.025 remplacé par le rapport de la prise"},
       {1.1, 0, "T7 : tapRatio = 1.1 remplacé par le rapport de la prise"},
-      {4 / 3.0, 2, "T7 : tapRatio = 1.333 remplacé par le rapport de la prise"},
+      {4 / 3.0, 2, ""},
   };
   for (const Case& c : cases) {
     Grid grid;
@@ -151,7 +151,7 @@ TEST(TapChanger, MultipliesARatioBetweenTwoLevels) {
     dipole.Id = 7;
     dipole.extra["tapPos"] = c.tap;
     normalize(grid, true);
-    EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), (c.drawn > 2 ? 3.15 : 1) * (1 + c.tap / 80));
+    EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), (c.drawn > 1.2 ? c.drawn : 1) * (1 + c.tap / 80));
     EXPECT_EQ(texts::join(grid.warnings, "; "), c.warning);
   }
 }

@@ -50,7 +50,7 @@ const Field<BatteryData> battery_fields[] = {
 template <class Inverter>
 void read_battery(const Entry& entry, Inverter& inverter) {
   BatteryData data;
-  fields::read_exactly(fields::object_of(entry), battery_fields, entry.path(), data, &entry);
+  fields::read_exactly(entry, battery_fields, data);
   fields::require_band(data, entry.path());
   inverter.battery = Battery(data);
 }
@@ -216,16 +216,14 @@ struct Change {
 };
 
 template <auto& table, class Device>
-std::string add(const json::Object& description, const std::string& kind, const Entry& entry,
-                rms::Devices& devices) {
+std::string add(const std::string& kind, const Entry& description, rms::Devices& devices) {
   Device device{.name = kind};
-  fields::read_exactly(description, table, entry.path(), device, &entry);
+  fields::read_exactly(description, table, device);
   devices.add(device);
   return device.name;
 }
 
-using Add = std::string (*)(const json::Object&, const std::string& kind, const Entry&,
-                            rms::Devices&);
+using Add = std::string (*)(const std::string& kind, const Entry&, rms::Devices&);
 
 const OrderedMap<std::string, Add> kinds = {
     {"grid", add<grid_fields, Grid>},
@@ -252,7 +250,8 @@ std::string add_device(const Entry& entry, rms::Devices& devices) {
   if (!add) throw key_error(text ? *text : json::write(*type));
   const std::string kind = *text;
   description.erase("type");
-  return (*add)(description, kind, entry, devices);
+  const json::Value rest(std::move(description));
+  return (*add)(kind, {entry.name, rest, entry.holder, entry.place, entry.remarks}, devices);
 }
 
 bool has_effect(const rms::Devices& devices, int device, const std::string& attr,

@@ -73,8 +73,7 @@ const Field<GridLink> grid_fields[] = {
 };
 
 void read_demand(const Entry& entry, DispatchProblem& problem) {
-  fields::read_exactly(fields::object_of(entry), demand_fields, entry.path(), problem.demand,
-                       &entry);
+  fields::read_exactly(entry, demand_fields, problem.demand);
 }
 
 bool is_nothing(const json::Value& value) {
@@ -86,8 +85,7 @@ bool is_nothing(const json::Value& value) {
 
 void read_grid(const Entry& entry, DispatchProblem& problem) {
   if (is_nothing(entry.value)) return;
-  fields::read_exactly(fields::object_of(entry), grid_fields, entry.path(), problem.grid.emplace(),
-                       &entry);
+  fields::read_exactly(entry, grid_fields, problem.grid.emplace());
 }
 
 const Field<DispatchProblem> problem_fields[] = {

@@ -51,8 +51,7 @@ struct Study {
 };
 
 void read_inverter(const Entry& entry, Study& study) {
-  fields::read_exactly(fields::object_of(entry), inverter_fields, "onduleur", study.inverter,
-                       &entry);
+  fields::read_exactly(entry, inverter_fields, study.inverter);
   study.scenario.p_ref = study.half_rating();
 }
 

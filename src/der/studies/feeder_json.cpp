@@ -82,8 +82,8 @@ const Field<InverterControl> control_fields[] = {
 };
 
 void read_control(const Entry& entry, DER& unit) {
-  fields::read_exactly(fields::mapping_of(entry), control_fields, entry.path(), unit.control,
-                       &entry);
+  fields::mapping_of(entry);  // anything but an object is an AttributeError
+  fields::read_exactly(entry, control_fields, unit.control);
   fields::remark_unless_known(entry, "mode", unit.control.mode, inverter_modes);
   fields::remark_unless_known(entry, "priority", unit.control.priority, inverter_priorities);
 }

@@ -197,17 +197,17 @@ void refuse_unknown(const json::Object& object, const Field<Record> (&table)[siz
 }
 
 /// Reads a record that has all the required entries and none but those of the table. Anything else
-/// is a TypeError that names the kind of record.
+/// is a TypeError that names the entry.
 template <class Record, std::size_t size>
-void read_exactly(const json::Object& object, const Field<Record> (&table)[size],
-                  std::string_view kind, Record& record, const Entry* holder) {
-  refuse_unknown(object, table, kind);
+void read_exactly(const Entry& entry, const Field<Record> (&table)[size], Record& record) {
+  const json::Object& object = object_of(entry);
+  refuse_unknown(object, table, entry.path());
   for (const Field<Record>& field : table) {
     if (field.need == Need::required && !object.contains(std::string(field.name))) {
-      throw type_error(std::string(kind) + " : entrée manquante '" + std::string(field.name) + "'");
+      throw type_error(entry.path() + " : entrée manquante '" + std::string(field.name) + "'");
     }
   }
-  read_fields(object, table, record, holder);
+  read_fields(object, table, record, &entry);
 }
 
 /// Writes one entry while a simulation runs. False, without effect, when the table does not name it
@@ -246,7 +246,7 @@ template <auto member, const auto& table, auto... checks, class Record>
 void records(const Entry& entry, Record& record) {
   for (const Entry& one : items(entry)) {
     auto& added = (record.*member).emplace_back();
-    read_exactly(object_of(one), table, one.path(), added, &one);
+    read_exactly(one, table, added);
     (checks(added, one.path()), ...);
   }
 }

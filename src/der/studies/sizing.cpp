@@ -42,7 +42,7 @@ const Field<Costs> cost_fields[] = {
 };
 
 void read_costs(const Entry& entry, SizingProblem& problem) {
-  fields::read_exactly(fields::object_of(entry), cost_fields, "costs", problem.costs, &entry);
+  fields::read_exactly(entry, cost_fields, problem.costs);
 }
 
 // One list for each day, or the hours of a single day.
