@@ -3,8 +3,10 @@
 #include "base/error.h"
 #include "base/groups.h"
 #include "base/texts.h"
+#include "circuit/contacts.h"
 #include "circuit/equipment.h"
 #include "circuit/network.h"
+#include "circuit/parts.h"
 
 namespace {
 
@@ -65,6 +67,21 @@ std::vector<int> Network::busbars() const {
   return busbars;
 }
 
+const Branch* Network::idealBranch() const {
+  std::vector<const Branch*> found;
+  for (const Branch& branch : branches) {
+    if (!branch.isSelfLoop() && branch.equivalent().isIdeal()) found.push_back(&branch);
+  }
+  if (found.empty()) return nullptr;
+  const std::vector<char> star = star_points(*this);
+  const auto earths_star_point = [&](const Branch* branch) {
+    const int a = branch->nodeIn, b = branch->nodeOut.value_or(0);
+    return (a == 0 || b == 0) && star[place(*nodes[std::max(a, b)])];
+  };
+  const auto live = std::ranges::find_if_not(found, earths_star_point);
+  return live == found.end() ? nullptr : *live;
+}
+
 void Network::checkSlack() const { only_slack(busTable()); }
 
 void Network::checkLoadFlowNetwork() const {
@@ -74,9 +91,8 @@ void Network::checkLoadFlowNetwork() const {
     throw refusal(
         texts::format("SlackBus %s : tension V manquante ou nulle", {equipment::label(slack, "")}));
   }
-  const auto ideal = std::ranges::find_if(
-      branches, [](const Branch& branch) { return branch.equivalent().isIdeal(); });
-  if (ideal == branches.end()) return;
+  const Branch* ideal = idealBranch();
+  if (!ideal) return;
   std::vector<std::string> names;
   for (const Branch::Link& link : ideal->chain) names.push_back(link.dipole->described());
   throw refusal("branche d'impédance nulle entre bus : non supportée en load flow : " +

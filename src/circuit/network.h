@@ -155,6 +155,9 @@ class Network {
   BusTable busTable() const;
   /// For each node the one that stands for its busbar, which is all that closed switches join.
   std::vector<int> busbars() const;
+  /// A branch without any impedance, which no load flow takes; null where there is none. One that
+  /// earths a star point carries nothing while the phases are equal, and doesn't count.
+  const Branch* idealBranch() const;
   /// Refuses a network that cannot be load-flowed.
   void checkLoadFlowNetwork() const;
   /// Refuses all but one node with a slack.

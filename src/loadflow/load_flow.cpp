@@ -91,7 +91,7 @@ void LoadFlow::find_no_load_voltages() {
 }
 
 bool LoadFlow::is_supplied(const Dipole& dipole, int node) const {
-  return no_load_[node] != 0.0 || dipole.carriesFaultsOnly();
+  return no_load_[node] != 0.0 || !dipole.needsSupply();
 }
 
 void LoadFlow::find_islands() {

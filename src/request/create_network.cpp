@@ -212,11 +212,8 @@ using PortsById = std::vector<std::pair<std::int64_t, Port*>>;
 
 // Warns of what several elements share, each as "3 (b, c)".
 void warn_of_shared(Network& network, const char* message, std::vector<std::string> shared) {
-  constexpr std::size_t listed = 10;
   if (shared.empty()) return;
-  const char* more = shared.size() > listed ? " …" : "";
-  shared.resize(std::min(listed, shared.size()));
-  network.warnings.push_back(texts::format(message, {texts::join(shared, ", ") + more}));
+  network.warnings.push_back(texts::format(message, {texts::enumeration(std::move(shared))}));
 }
 
 // Elements that were copied with the Ids of their ports are joined to nothing by these.

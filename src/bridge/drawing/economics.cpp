@@ -27,6 +27,17 @@ double highest(const Series& series) {
 
 }  // namespace
 
+void require_demand(const Topology& topology) {
+  const auto takes_part = [](const Dipole* dipole) {
+    return dipole->kind() == Kind::PVbus || dipole->equipment == Equipment::ev ||
+           dipole->Pload != 0 || dipole->Pgen != 0;
+  };
+  if (std::ranges::any_of(topology.bus_dipoles, &Dipole::isCutOff) &&
+      std::ranges::none_of(topology.bus_dipoles, takes_part)) {
+    throw refusal("aucune charge alimentée");
+  }
+}
+
 Components components(const Topology& topology, std::size_t steps) {
   Components result;
   for (Dipole* dipole : topology.bus_dipoles) {

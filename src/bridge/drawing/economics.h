@@ -28,6 +28,9 @@ struct Components {
   std::vector<DrawnUnit<der::dispatch::Genset>> gensets;
 };
 
+/// Refuses a drawing of which open switches leave nothing to plan for.
+void require_demand(const Topology& topology);
+
 /// For a study of so many steps. Throws a refusal for a battery without energy and a profile of
 /// another length.
 Components components(const Topology& topology, std::size_t steps);

@@ -11,7 +11,8 @@
 #include "bridge/drawing/devices.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
-#include "machines/induction.h"
+#include "circuit/supply.h"
+#include "der/dynamics/power_flow.h"
 
 namespace {
 
@@ -181,7 +182,18 @@ double RMSCase::rated_current(int device) const {
   return s_mva / (std::numbers::sqrt3 * kv) * 1000;
 }
 
-RMSCase build_rms(Network& network, const Request& request) {
+namespace {
+
+// Whether an island may have a set that feeds it.
+bool may_run(const supply::Part& island) {
+  const auto is_set = [](const Dipole* dipole) {
+    return dipole->kind() == Kind::PVbus && !dipole->isVarCompensator();
+  };
+  return std::ranges::any_of(island, is_set) &&
+         std::ranges::any_of(island, [](const Dipole* dipole) { return dipole->Pload > 0; });
+}
+
+RMSCase case_of(Network& network, const Request& request) {
   Topology topology(network);
   const double sb = strict::number(request, "dyn-sbase", network.Sbase);
   if (!(sb > 0)) throw value_error("dyn-sbase : une puissance positive est attendue");
@@ -207,6 +219,33 @@ RMSCase build_rms(Network& network, const Request& request) {
           std::move(devs),
           std::move(parallel),
           {std::move(rms), std::move(devices)}};
+}
+
+}  // namespace
+
+RMSCase build_rms(Network& network, const Request& request) {
+  std::vector<supply::Part> islands = supply::cut_off_parts(network);
+  const auto first_off = std::ranges::partition(islands, may_run).begin();
+  supply::leave_out(network, {first_off, islands.end()});
+  islands.erase(first_off, islands.end());
+  for (;;) {
+    RMSCase rms = case_of(network, request);
+    if (islands.empty()) return rms;
+    try {
+      der::rms::power_flow(rms.sim.net, rms.sim.devices);
+      return rms;
+    } catch (const der::rms::UnsuppliedBus& failure) {
+      const auto lacks_power = [&](const supply::Part& island) {
+        return std::ranges::any_of(island, [&](const Dipole* dipole) {
+          return bus_of(*dipole->getBusIndex()) == failure.bus;
+        });
+      };
+      const auto island = std::ranges::find_if(islands, lacks_power);
+      if (island == islands.end()) throw;
+      supply::leave_out(network, {*island});
+      islands.erase(island);
+    }
+  }
 }
 
 void warn_of_limits(const der::rms::RMSSimulator& simulator, Network& network) {

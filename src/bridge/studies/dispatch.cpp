@@ -26,7 +26,7 @@ DrawnUnit<Genset> reference_genset(Dipole& slack) {
   return {&slack, std::move(genset)};
 }
 
-// What an open switch cuts off from the slack takes no part; load may not go without supply unseen.
+// Units that nothing joins to the slack take no part; load may not go without supply unseen.
 void check_supply(const Topology& topology) {
   std::vector<std::string> loads, units;
   for (const Dipole* dipole : topology.bus_dipoles) {
@@ -66,6 +66,7 @@ std::string section_of(Network& network, const DispatchResult& result) {
 
 std::string solve_dispatch(Network& network, const Request& request) {
   const Topology topology(network);
+  require_demand(topology);
   check_supply(topology);
   Site site(topology, request, [&](const Dipole& dipole) { return topology.feeds(dipole); });
   Dipole& slack = *topology.slack_dipole;

@@ -256,6 +256,7 @@ std::string response_lines(const Response& response, double dt) {
 
 std::string solve_vpp(Network& network, const Request& request) {
   const Topology topology(network);
+  require_demand(topology);
   const Site plant = plant_of(topology, request);
   const double dt = plant.header.dt_h;
   std::vector<DREvent> events = dr_events(network, request, plant.header.steps(), dt);

@@ -1,0 +1,103 @@
+#include "circuit/supply.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/texts.h"
+#include "circuit/contacts.h"
+#include "circuit/parts.h"
+
+namespace supply {
+namespace {
+
+bool is_switch(const Dipole& dipole) { return dipole.type() == "Switch"; }
+bool conducts(const Dipole& dipole) { return !is_inf(dipole.Z()); }
+
+// Terminals that elements of a kind join apart from the neutral, and whether a slack is there.
+class Fed {
+ public:
+  template <class Passes>
+  Fed(const Network& network, Passes passes) : parts_(parts(network, passes)) {
+    is_fed_.resize(2 * network.networkComponents.size());
+    for (const auto& [dipole, node] : network.busDipoles) {
+      if (dipole->kind() == Kind::SlackBus) is_fed_[part_of(*dipole->busTerminal())] = true;
+    }
+  }
+  int part_of(const Port& port) { return parts_.of(place(port)); }
+  bool reaches(const Port& port) { return is_fed_[part_of(port)]; }
+
+ private:
+  Groups parts_;
+  std::vector<char> is_fed_;  // by part
+};
+
+bool is_empty_busbar(const Dipole& bus) {
+  return bus.kind() == Kind::PQbus && bus.equipment == Equipment::plain &&
+         std::ranges::all_of(BusValues::names, [&](const auto& value) {
+           return value.second == &BusValues::V || bus.*value.second == 0;
+         });
+}
+
+}  // namespace
+
+std::vector<Part> cut_off_parts(const Network& network) {
+  const auto is_open = [](const Dipole* dipole) { return is_switch(*dipole) && !conducts(*dipole); };
+  if (std::ranges::none_of(network.networkComponents, is_open)) return {};
+  const std::vector<char> earthed = earthed_terminals(network, &Dipole::isBus);
+  const auto is_on_neutral = [&](const Dipole& dipole) {
+    return earthed[place(dipole.portIn)] || earthed[place(dipole.portOut)];
+  };
+  Fed now(network,
+          [&](const Dipole& dipole) { return conducts(dipole) && !is_on_neutral(dipole); });
+  Fed closed(network, [&](const Dipole& dipole) {
+    return (conducts(dipole) || is_switch(dipole)) && !is_on_neutral(dipole);
+  });
+  OrderedMap<int, Part> found;
+  for (const auto& [dipole, node] : network.busDipoles) {
+    const Port& terminal = *dipole->busTerminal();
+    if (dipole->isCutOff() || now.reaches(terminal) || !closed.reaches(terminal)) continue;
+    found[now.part_of(terminal)].push_back(dipole);
+  }
+  std::vector<Part> parts;
+  for (const auto& [part, buses] : found) parts.push_back(buses);
+  return parts;
+}
+
+void leave_out(Network& network, const std::vector<Part>& parts) {
+  std::vector<std::string> names;
+  for (const Part& part : parts) {
+    for (Dipole* bus : part) {
+      if (!bus->carriesFaultsOnly() && !is_empty_busbar(*bus)) names.push_back(bus->described());
+      bus->cutOff();
+    }
+  }
+  if (names.empty()) return;
+  network.warnOnce(texts::format("hors tension (organe ouvert), sans effet sur ce calcul : %s",
+                                 {texts::enumeration(std::move(names))}));
+}
+
+// Loads drawn as impedances have a switch before them, not behind; what leads to an earthing switch
+// are contacts, lines and transformers.
+void check_earthing_switches(const Network& network) {
+  std::vector<std::pair<const Dipole*, const Port*>> closed;  // with the point that each earths
+  for (const Dipole* dipole : network.networkComponents) {
+    const Port &in = dipole->portIn, &out = dipole->portOut;
+    if (!is_switch(*dipole) || !conducts(*dipole) || (in.numNode == 0) == (out.numNode == 0)) {
+      continue;
+    }
+    const Port& point = in.numNode == 0 ? out : in;
+    if (point.numNode) closed.emplace_back(dipole, &point);
+  }
+  if (closed.empty()) return;
+  Fed live(network, [](const Dipole& dipole) {
+    return (dipole.isContact() || dipole.kind() == Kind::Impedance) && conducts(dipole) &&
+           dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
+  });
+  for (const auto& [earthing, point] : closed) {
+    if (!live.reaches(*point)) continue;
+    throw refusal(texts::format("%s : fermé entre un point sous tension et le neutre (court-circuit)",
+                                {earthing->described()}));
+  }
+}
+
+}  // namespace supply

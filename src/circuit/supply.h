@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "circuit/network.h"
+
+/// What a network is fed by as its switches stand.
+namespace supply {
+
+/// The buses of a part of the network.
+using Part = std::vector<Dipole*>;
+
+/// The parts that nothing but open switches keep from the slack. What is joined to it by nothing at
+/// all is a slip in the drawing, and none of them.
+std::vector<Part> cut_off_parts(const Network& network);
+
+/// Takes the buses of these parts out of the calculation, and warns of them where they are more
+/// than empty busbars.
+void leave_out(Network& network, const std::vector<Part>& parts);
+
+/// Refuses a closed earthing switch on a point that the slack feeds.
+void check_earthing_switches(const Network& network);
+
+}  // namespace supply

@@ -1,0 +1,68 @@
+#include "circuit/supply.h"
+
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+#include "circuits.h"
+
+namespace {
+
+/// A grid with a town, and behind a switch of its own a village with a battery and an empty busbar.
+struct Feeders : testing::Test {
+  Network network;
+  Dipole& slack = kinds::SlackBus(network, {.V = 20});
+  Dipole& line = kinds::Impedance(network, {1, 1});
+  Dipole& town = kinds::PQbus(network, {.Pload = 2}, "town");
+  Dipole& breaker = network.add("Switch", "breaker");
+  Dipole& village = kinds::PQbus(network, {.Pload = 1}, "village");
+  Dipole& battery = kinds::PVbus(network, {.Pgen = 1}, "battery");
+  Dipole& cable = kinds::Impedance(network, {1, 1});
+  Dipole& busbar = kinds::PQbus(network, {}, "busbar");
+
+  Feeders() {
+    join({&slack.portOut, &town.portOut, &village.portOut, &battery.portOut, &busbar.portOut});
+    join({&slack.portIn, &line.portIn});
+    join({&line.portOut, &town.portIn, &breaker.portIn});
+    join({&breaker.portOut, &village.portIn, &battery.portIn, &cable.portIn});
+    join({&cable.portOut, &busbar.portIn});
+  }
+  std::vector<supply::Part> parts() {
+    network.findNodes();
+    return supply::cut_off_parts(network);
+  }
+};
+
+TEST_F(Feeders, OpenSwitchesCutOff) {
+  breaker.R = 1e-4;
+  EXPECT_TRUE(parts().empty());
+  breaker.R = INF;
+  EXPECT_EQ(parts(), std::vector<supply::Part>({{&village, &battery, &busbar}}));
+  supply::leave_out(network, parts());
+  EXPECT_EQ(network.warnings, std::vector<std::string>{"hors tension (organe ouvert), sans effet "
+                                                       "sur ce calcul : village, battery"});
+  EXPECT_EQ(village.Pload, 0);
+  EXPECT_TRUE(village.isBus() && village.isCutOff());
+  EXPECT_TRUE(parts().empty());
+}
+
+// A cable that is not joined is a slip, whatever is switched.
+TEST_F(Feeders, WhatNothingJoinsIsNoneOfThem) {
+  breaker.R = INF;
+  cable.portOut.disconnect();
+  EXPECT_EQ(parts(), std::vector<supply::Part>({{&village, &battery}}));
+}
+
+// An earthing switch may be closed where the network is dead, and on a shared return of loads.
+TEST_F(Feeders, EarthingSwitches) {
+  Dipole& earthing = network.add("Switch", "earthing");
+  earthing.R = breaker.R = 1e-4;
+  join({&earthing.portIn, &cable.portOut});
+  join({&earthing.portOut, &slack.portOut});
+  network.findNodes();
+  EXPECT_THROW(supply::check_earthing_switches(network), Error);
+  breaker.R = INF;
+  EXPECT_NO_THROW(supply::check_earthing_switches(network));
+  EXPECT_EQ(parts().size(), 1);
+}
+
+}  // namespace
