@@ -34,7 +34,7 @@ enum class Kind {
   PQbus,
   SlackBus,
   CutOff,  ///< any bus that open switches keep from the slack
-  Other,  ///< a switch, a meter, or a type that nobody knows
+  Other,   ///< a switch, a meter, or a type that nobody knows
 };
 
 /// The equipment that a bus stands for, as its `derType` says.

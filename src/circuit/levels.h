@@ -2,8 +2,8 @@
 
 #include "circuit/dipole.h"
 
-/// Whether a voltage belongs to a level: 21 kV behind 63/21 kV does to 20 kV, but 15 kV beside 20 kV
-/// is a level of its own.
+/// Whether a voltage belongs to a level: 21 kV behind 63/21 kV does to 20 kV, but 15 kV beside 20
+/// kV is a level of its own.
 inline bool is_about(double voltage, double level) {
   return voltage > 0.88 * level && voltage < 1.13 * level;
 }

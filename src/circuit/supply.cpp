@@ -41,7 +41,9 @@ bool is_empty_busbar(const Dipole& bus) {
 }  // namespace
 
 std::vector<Part> cut_off_parts(const Network& network) {
-  const auto is_open = [](const Dipole* dipole) { return is_switch(*dipole) && !conducts(*dipole); };
+  const auto is_open = [](const Dipole* dipole) {
+    return is_switch(*dipole) && !conducts(*dipole);
+  };
   if (std::ranges::none_of(network.networkComponents, is_open)) return {};
   const std::vector<char> earthed = earthed_terminals(network, &Dipole::isBus);
   const auto is_on_neutral = [&](const Dipole& dipole) {
@@ -95,8 +97,9 @@ void check_earthing_switches(const Network& network) {
   });
   for (const auto& [earthing, point] : closed) {
     if (!live.reaches(*point)) continue;
-    throw refusal(texts::format("%s : fermé entre un point sous tension et le neutre (court-circuit)",
-                                {earthing->described()}));
+    throw refusal(
+        texts::format("%s : fermé entre un point sous tension et le neutre (court-circuit)",
+                      {earthing->described()}));
   }
 }
 

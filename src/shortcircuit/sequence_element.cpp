@@ -77,9 +77,7 @@ Complex synchronous_machine(const Dipole& dipole, double Un, const Conditions& c
 }
 
 Complex generator(Dipole& dipole, double Un, const Conditions& conditions) {
-  if (dipole.equipment == Equipment::svc ||
-      converters::is_current_source(dipole))
-    return Z_OPEN;
+  if (dipole.equipment == Equipment::svc || converters::is_current_source(dipole)) return Z_OPEN;
   if (dipole.equipment == Equipment::dfig) return crowbar(dipole, Un, conditions);
   return synchronous_machine(dipole, Un, conditions);
 }

@@ -247,7 +247,8 @@ bool SequenceNetwork::solve_in_resonance() {
   Groups part = parts_without_neutral();
   const int faulted = part.of(place(*fault_port_));
   for (const Element& element : elements_) {
-    if (element.dipole->equipment == Equipment::earthing && part.of(place(*element.terminal)) != faulted) {
+    if (element.dipole->equipment == Equipment::earthing &&
+        part.of(place(*element.terminal)) != faulted) {
       element.dipole->setImpedance(Z_OPEN);
     }
   }

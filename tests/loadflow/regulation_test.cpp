@@ -38,7 +38,8 @@ TEST(Regulation, TheSameAgain) {
     return grid.on(3, dipole);
   };
   add(kinds::PVbus(grid), Equipment::statcom, {{"statQmax", 2}});
-  Dipole& g = add(kinds::PVbus(grid, {.V = 10.2}), Equipment::plain, {{"qlimMode", "fixed"}, {"Qmax", 30}});
+  Dipole& g =
+      add(kinds::PVbus(grid, {.V = 10.2}), Equipment::plain, {{"qlimMode", "fixed"}, {"Qmax", 30}});
   add(kinds::PQbus(grid), Equipment::motor, {{"imSn", 20}});
   add(kinds::PQbus(grid), Equipment::capbank,
       {{"capSteps", 4}, {"capQstep", 5}, {"capMode", "auto"}, {"capVset", 1.03}});
