@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <string_view>
 #include <unordered_set>
 
@@ -139,6 +140,25 @@ std::vector<std::string> remarks_on(const Programme& programme, const opf::Sched
   return remarks;
 }
 
+// Those that read as more than 100 %, the worst ones first.
+std::vector<std::string> overloads(const Feeder& feeder, const Series& loading) {
+  constexpr std::size_t most_names = 5;
+  std::vector<std::size_t> lines;
+  for (std::size_t line = 0; line < loading.size(); ++line) {
+    if (feeder.lines[line].ampacity > 0 && loading[line] >= 100.5) lines.push_back(line);
+  }
+  std::ranges::stable_sort(lines, std::greater(), [&](std::size_t line) { return loading[line]; });
+  std::vector<std::string> names;
+  for (const std::size_t line : lines) {
+    if (names.size() == most_names) {
+      names.push_back(texts::format("%s autres", {lines.size() - most_names}));
+      break;
+    }
+    names.push_back(name_of(&feeder.lines[line]) + " (" + numbers::fixed(loading[line], 0) + " %)");
+  }
+  return names;
+}
+
 }  // namespace
 
 OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
@@ -153,8 +173,13 @@ OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   result.loss_lin_kw = std::move(schedule.loss_linear);
   result.loss_quadratic_kw = std::move(schedule.loss_quadratic);
   const Series unknown(problem.load_profile.size(), NAN);
-  opf::Replay replay{unknown, unknown, unknown};
+  opf::Replay replay{unknown, unknown, unknown, {}};
   if (options.validate) replay = opf::replay(problem, result);
+  const std::vector<std::string> overloaded = overloads(problem.feeder, replay.loading);
+  if (!overloaded.empty()) {
+    result.remarks.push_back("courant admissible dépassé malgré le plan : " +
+                             texts::join(overloaded, ", "));
+  }
   result.loss_ac_kw = std::move(replay.loss_kw);
   result.v_min_ac = std::move(replay.v_min);
   result.v_max_ac = std::move(replay.v_max);

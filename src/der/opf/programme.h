@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "der/feeder/feeder_tree.h"
@@ -28,6 +29,9 @@ struct Programme {
 
   /// The programme whose losses are those at these voltages. Columns and rows are always the same.
   milp::Model model_at(const Voltages& v, const Laterals& flows) const;
+
+  /// All units with the buses that they supply.
+  std::vector<std::pair<int, const UnitColumns*>> supplies() const;
 
   /// What a column of L counts in at these voltages, MVA²/kV² of squared current.
   Series currents(const Series& v) const;

@@ -122,6 +122,59 @@ TEST(OptimalPowerFlow, LimitOfALineHoldsInAllDirections) {
   }
 }
 
+// 20 A at 10 kV are 346 kVA.
+TEST(OptimalPowerFlow, RelievesLinesWhereAPlanCan) {
+  struct Case {
+    const char* what;
+    double p_kw, q_kvar;
+    std::function<void(OPFProblem&)> change;
+    double flows_kva;  // in the line at the first step
+    const char* remark = "";
+  };
+  const auto battery = [](double e_kwh) {
+    return [e_kwh](OPFProblem& p) {
+      p.storages = {{.bus = "C", .e_kwh = e_kwh, .p_max = 300, .soc0 = 0.9}};
+      p.load_profile = {1, 0.1};
+    };
+  };
+  const std::string still = "courant admissible dépassé malgré le plan : ";
+  const Case cases[] = {
+      {"a large set that costs more than the grid", 351, 0,
+       [](OPFProblem& p) { p.gensets = {{.bus = "C", .p_rated = 1000}}; }, 51},
+      {"a battery", 500, 0, battery(3000), 346.4},
+      {"a battery that is soon empty", 500, 0, battery(110), 416, "end (120 %)"},
+      {"reactive power", 300, 400,
+       [](OPFProblem& p) { p.renewables = {{.bus = "C", .p_avail = {0}, .s_kva = 300}}; }, 316},
+      {"sun that is left unused", 0, 0,
+       [](OPFProblem& p) {
+         p.renewables = {{.bus = "C", .p_avail = {900}, .s_kva = 900}};
+         p.p_export_max = 900;
+         p.price_export = {90};
+       },
+       346.4},
+      {"a generator drawn as load", -500, 0, [](OPFProblem& p) { p.p_export_max = 900; }, 346.4},
+      {"nothing", 500, 0, [](OPFProblem&) {}, 500, "end (144 %)"},
+      {"a unit elsewhere", 500, 0,
+       [](OPFProblem& p) { p.gensets = {{.bus = "B", .p_rated = 1000}}; }, 500, "end (144 %)"},
+  };
+  for (const double ohm : {1e-3, 0.0}) {  // a breaker has an ampacity, too
+    for (const Case& c : cases) {
+      OPFProblem problem = two_lines(ohm, ohm);
+      problem.feeder.add_load(Load::balanced("C", c.p_kw, c.q_kvar));
+      c.change(problem);
+      problem.feeder.lines[1].ampacity = 20;
+      const OPFResult result = solve_opf(problem);
+      const std::string what = c.what + std::string(ohm > 0 ? "" : " behind a breaker");
+      EXPECT_EQ(result.status, "Optimal") << what;
+      const double kva = std::hypot(result.import_kw[0] - result.export_kw[0], result.q_source[0]);
+      EXPECT_NEAR(kva, c.flows_kva, 4) << what;
+      const std::vector<std::string> remarks(*c.remark ? 1 : 0, still + c.remark);
+      EXPECT_EQ(result.remarks, remarks) << what;
+      EXPECT_LT(std::abs(result.cost), 3e5) << what << ": an overload is no part of the cost";
+    }
+  }
+}
+
 TEST(OptimalPowerFlow, ReplaysTheVoltageOfTheSource) {
   OPFProblem problem = two_lines();
   problem.feeder.add_load(Load::balanced("C", 1000, 0));
