@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "der/milp/budget.h"
 #include "der/milp/model.h"
 
 namespace der::milp {
@@ -31,7 +32,15 @@ struct Hints {
   std::function<bool(Model& model, const Series& x)> add_broken = {};
 };
 
-/// As `Model::solve`. The model may get further rows.
-Solution search(Model& model, const Hints& hints, const SolveOptions& options = {});
+/// As `Model::solve`, within a budget in place of the options' time limit. The model may get
+/// further rows.
+Solution search(Model& model, const Hints& hints, const Budget& budget,
+                const SolveOptions& options = {});
+
+/// The same, with a budget of the options' time limit, or of their patience without a plan.
+inline Solution search(Model& model, const Hints& hints, const SolveOptions& options = {}) {
+  const double longest = std::max({options.time_limit, options.patience, 0.1});
+  return search(model, hints, Budget(longest).part(options.time_limit / longest), options);
+}
 
 }  // namespace der::milp

@@ -50,16 +50,16 @@ TEST(Search, LooksFurtherThanAPlanThatDoesNotWork) {
   EXPECT_THROW(search(ways.model, {.settle = [](Series&) {}}), InfeasibleError);
 }
 
-// The time limit has passed when the first plan turns out not to work.
-TEST(Search, HasPatienceUntilThereIsAPlan) {
+// Its part has passed when the first plan turns out not to work.
+TEST(Search, TakesMoreThanItsPartUntilThereIsAPlan) {
   TwoWays ways;
   ways.model.add({{ways.first}}, {.lo = 1.0});
   const Hints hints = {.settle = [&](Series& x) {
     std::this_thread::sleep_for(std::chrono::milliseconds(150));
     x[ways.choice[0]] = 0;
   }};
-  EXPECT_THROW(search(ways.model, hints, {.time_limit = 0}), InfeasibleError);
-  const Solution solution = search(ways.model, hints, {.time_limit = 0, .patience = 60});
+  EXPECT_THROW(search(ways.model, hints, Budget(0)), InfeasibleError);
+  const Solution solution = search(ways.model, hints, Budget(60).part(0));
   EXPECT_NEAR(solution["first"][0], 6, 1e-6);
 }
 
