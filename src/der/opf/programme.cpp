@@ -180,10 +180,12 @@ void Programme::add_exchange() {
   for (double& price : buying) price *= steps.per_mw();
   for (double& price : selling) price *= -steps.per_mw();
   const double most = problem.p_export_max / 1000;
-  import = model.var("import", n, {.cost = buying});
-  exported = model.var("export", n, {.ub = most, .cost = selling});
+  const bool sells = problem.p_export_max > 0;
+  const bool has_one_price = sells && buying == scaled(selling, -1);
+  import = model.var("import", n, {.lb = has_one_price ? -most : 0, .cost = buying});
+  exported = model.var("export", n, {.ub = has_one_price ? 0 : most, .cost = selling});
   q_source = model.var("q_source", n, {.lb = -INF});
-  if (problem.p_export_max > 0) {
+  if (sells && !has_one_price) {
     dir = model.var("dir", n, {.binary = true});
     model.add({{import}, {dir, -most_import(problem)}}, {.hi = 0.0});
     model.add({{exported}, {dir, most}}, {.hi = most});

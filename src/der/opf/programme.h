@@ -63,6 +63,7 @@ struct Programme {
   std::vector<SurplusColumns> surpluses;  ///< of the buses that have one at some step
   /// F for each kWh of them that stays unused, so that using it always pays; no part of the cost.
   double surplus_charge = 0;
+  /// Where energy has one price, what is exported counts as a negative import.
   Indices import, exported, q_source;
   Indices dir;  ///< 1 where the feeder may import, 0 where it may export; empty without exports
 

@@ -9,6 +9,8 @@
 #include "base/deadline.h"
 #include "base/error.h"
 #include "der/opf/branches.h"
+#include "der/opf/plan.h"
+#include "der/opf/programme.h"
 #include "der/opf/reactive_power.h"
 #include "der/opf/replay.h"
 
@@ -172,6 +174,45 @@ TEST(OptimalPowerFlow, RelievesLinesWhereAPlanCan) {
       EXPECT_EQ(result.remarks, remarks) << what;
       EXPECT_LT(std::abs(result.cost), 3e5) << what << ": an overload is no part of the cost";
     }
+  }
+}
+
+// Sun on one line of the source, a load on the other, and a battery at the busbar between them.
+TEST(OptimalPowerFlow, PlansLinesOfTheSourceByThemselves) {
+  struct Case {
+    const char* what;
+    double load_kw, p_export_max;
+    double cost;  // beside losses and the battery's wear
+    Series net_kw;
+  };
+  const Case cases[] = {
+      {"buys all the time", 2000, 0, 1000 * 100 + 1700 * 200, {1000, 1700}},
+      {"sells at one step", 800, 500, -200 * 40 + 500 * 200, {-200, 500}},
+      {"sells less than there is", 800, 100, -100 * 40 + 500 * 200 + 100, {-100, 500}},
+      {"sells nothing", 800, 0, 500 * 200 + 200, {0, 500}},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines(1e-3, 1e-3);
+    problem.feeder.lines[1] = Line::balanced({.frm = "D", .to = "C", .r = 1e-3, .x = 1e-3});
+    problem.feeder.add_bus("D", 10);
+    problem.feeder.add_line(Line::balanced({.frm = "A", .to = "D"}));
+    problem.load_profile = {1, 1};
+    problem.price_import = {100, 200};
+    problem.price_export = {40};
+    problem.p_export_max = c.p_export_max;
+    problem.feeder.add_load(Load::balanced("B", c.load_kw, 0));
+    problem.renewables = {{.bus = "C", .p_avail = {1000, 300}, .s_kva = 1000},
+                          {.bus = "B", .p_avail = {0}, .s_kva = 100}};
+    problem.storages = {{.bus = "D", .e_kwh = 100, .p_max = 0}};
+    const OPFResult result = solve_opf(problem);
+    const opf::Plan whole = opf::plan_whole(problem, {}, milp::Budget());
+    EXPECT_NEAR(result.cost, c.cost, 2e-4 * c.cost) << c.what;
+    EXPECT_NEAR(result.cost, whole.result.cost, 1) << c.what;
+    for (std::size_t step = 0; step < 2; ++step) {
+      EXPECT_NEAR(result.import_kw[step] - result.export_kw[step], c.net_kw[step], 0.1) << c.what;
+    }
+    EXPECT_NEAR(result.renewables[0].p[1], 300, 0.01) << c.what;
+    EXPECT_EQ(result.renewables[1].p, Series({0, 0})) << c.what;
   }
 }
 
