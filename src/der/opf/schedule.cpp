@@ -10,6 +10,7 @@
 #include "der/milp/solver.h"
 #include "der/opf/ampacities.h"
 #include "der/opf/cuts.h"
+#include "der/opf/gradients.h"
 #include "der/opf/laterals.h"
 
 namespace der::opf {
@@ -260,6 +261,7 @@ class Approach {
     while (ampacities_.limit_overloaded(best_->solution.x, best_->v)) {
       Schedule overloading = *std::exchange(best_, std::nullopt);
       v_ = overloading.v;
+      is_free_ = false;
       basis_ = {};  // there are new columns
       try {
         find_best();
@@ -308,6 +310,14 @@ class Approach {
     ++solves_;
     try {
       Schedule found = budget_.step([&] {
+        const double gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap);
+        const Series* start = best_ ? &best_->solution.x : nullptr;
+        if (is_free_) {
+          const Laterals laterals(programme_, v_);
+          auto quick = follow_gradients(programme_, v_, laterals, start, gap, part);
+          if (quick) return schedule_of(programme_, v_, laterals, *std::move(quick));
+          is_free_ = false;
+        }
         return least_cost(
             programme_, charges_, ampacities_, v_, cuts_, part,
             {.mip_rel_gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap),
@@ -350,6 +360,7 @@ class Approach {
   Ampacities ampacities_;
   milp::Basis basis_;
   std::optional<Schedule> best_;
+  bool is_free_ = true;  // no limit of the network has mattered so far
   int solves_ = 0;
   int left_ = 1;     // solves for right losses
   int nearer_ = 20;  // solves for better powers where losses are charged more

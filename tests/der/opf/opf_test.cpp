@@ -476,6 +476,49 @@ TEST(OptimalPowerFlow, LinesWithoutUnitsAreSolvedBeforehand) {
   }
 }
 
+// A street whose quarter hours are as its hours: four times the steps, and found without columns
+// for the network, but as cheap.
+TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
+  const auto day = [](int steps_per_hour) {
+    OPFProblem problem{.feeder = {.source = "0"},
+                       .price_export = {40},
+                       .p_export_max = 10,
+                       .v_source = 1.02,
+                       .dt_h = 1.0 / steps_per_hour};
+    Series sun;
+    for (int step = 0; step < 24 * steps_per_hour; ++step) {
+      const int hour = step / steps_per_hour;
+      problem.load_profile.push_back(hour < 6 ? 0.4 : 1);
+      problem.price_import.push_back(hour >= 17 && hour < 21 ? 180 : 60);
+      sun.push_back(std::max(0.0, 5 * std::sin((hour - 5.5) * 3.14 / 13)));
+    }
+    problem.feeder.add_bus("0", 0.4);
+    for (int house = 1; house <= 10; ++house) {
+      const std::string bus = std::to_string(house);
+      problem.feeder.add_bus(bus, 0.4);
+      problem.feeder.add_line(
+          Line::balanced({.frm = std::to_string(house / 2), .to = bus, .r = 0.02, .x = 0.01}));
+      problem.feeder.add_load(Load::balanced(bus, 1 + 0.3 * house, 0.2 * house));
+      problem.renewables.push_back({.bus = bus, .p_avail = sun, .s_kva = 5.5});
+      problem.storages.push_back({.bus = bus, .e_kwh = 10, .p_max = 3, .deg_cost = 10});
+    }
+    return problem;
+  };
+  const OPFResult hours = solve_opf(day(1));
+  const OPFResult quarters = solve_opf(day(4));
+  EXPECT_LT(*quarters.kpi.at("contraintes").number(), 2 * *hours.kpi.at("contraintes").number());
+  EXPECT_EQ(quarters.status, "Optimal");
+  EXPECT_NEAR(quarters.cost, hours.cost, 5e-4 * hours.cost);
+  EXPECT_GT(std::ranges::max(quarters.export_kw), 1);
+  for (int step = 0; step < 96; ++step) {
+    EXPECT_NEAR(quarters.loss_lin_kw[step], quarters.loss_ac_kw[step], 0.01) << step;
+    EXPECT_LE(quarters.export_kw[step], 10 + 1e-6) << step;
+    for (const OPFResult::Storage& battery : quarters.storages) {
+      EXPECT_NEAR(std::min(battery.pc[step], battery.pd[step]), 0, 1e-6) << step;
+    }
+  }
+}
+
 // No losses are as right as asked for here.
 TEST(OptimalPowerFlow, SaysWhenItsLossesAreNotRight) {
   OPFProblem problem = two_lines();
