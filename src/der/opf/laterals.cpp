@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/texts.h"
 #include "der/milp/solver.h"
 
 namespace der::opf {
@@ -38,7 +39,11 @@ void Laterals::find_flow(const Branch& branch, const Series& v) {
   for (std::size_t step = 0; step < v.size(); ++step) {
     const Complex delivered = drawn_[branch.j][step];
     const double current = squared_current(branch, delivered, v[step]);
-    if (current == INF) throw milp::InfeasibleError(programme_.model.name, milp::contradictory);
+    if (current == INF) {
+      throw milp::InfeasibleError(programme_.model.name,
+                                  texts::format("tension trop basse au noeud %s, pas %d",
+                                                {programme_.tree.names[branch.j], step}));
+    }
     const Complex power = delivered + z * current;
     const double drop = 2 * (power * std::conj(z)).real() - std::norm(z) * current;
     power_[branch.j].push_back(std::norm(power));

@@ -441,10 +441,42 @@ TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
   EXPECT_NEAR(island.cost, 100 * island.import_kw[0], 1);
 }
 
-TEST(OptimalPowerFlow, NoPlanAgainstTooHighAVoltage) {
-  OPFProblem problem = two_lines();
-  problem.feeder.add_load(Load::balanced("C", 0, -8000));
-  EXPECT_EQ(refusal(problem), "InfeasibleError: opf : pas de solution (tension trop haute)");
+// The load at C takes 1 % of the voltage for each MW in each line, the battery helps with 0.3 MW.
+TEST(OptimalPowerFlow, NamesTheVoltageThatNoPlanKeeps) {
+  struct Case {
+    const char* why;
+    std::function<void(OPFProblem&)> change;
+  };
+  const Case cases[] = {
+      {"tension trop basse au noeud C, pas 1 : 0.92",
+       [](OPFProblem& p) {
+         p.load_profile = {1, 4, 3};
+         p.storages = {{.bus = "C", .e_kwh = 9000, .p_max = 300, .eta = 1}};
+       }},
+      {"tension trop basse au noeud C, pas 0 : 0.91",  // behind lines without units
+       [](OPFProblem& p) { p.load_profile = {4}; }},
+      {"tension trop haute au noeud C, pas 1 : 1.0",
+       [](OPFProblem& p) {
+         p = two_lines();
+         p.load_profile = {0.1, 1};
+         p.feeder.add_load(Load::balanced("C", 0, -8000));
+       }},
+      {"tension trop haute au noeud A, pas 0 : 1.1", [](OPFProblem& p) { p.v_source = 1.1; }},
+      {"tension trop basse au noeud A, pas 0 : 0.9", [](OPFProblem& p) { p.v_source = 0.9; }},
+      {"tension trop basse au noeud C, pas 0", [](OPFProblem& p) { p.load_profile = {99}; }},
+      {"contraintes incompatibles",
+       [](OPFProblem& p) {
+         p.s_line_max = {{"end", 500}};
+       }},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines(1, 0);
+    problem.feeder.add_load(Load::balanced("C", 1000, 0));
+    c.change(problem);
+    const std::string text = refusal(problem);
+    EXPECT_TRUE(text.starts_with(std::string("InfeasibleError: opf : pas de solution (") + c.why))
+        << text << "\ninstead of " << c.why;
+  }
 }
 
 // A limit far above what may flow makes a line part of the search.
@@ -635,10 +667,6 @@ TEST(OptimalPowerFlow, Refusals) {
          p.feeder.add_load(Load::balanced("C", 0, -1e17));
        },
        "ValueError: opf : puissance infinie"},
-      {[](OPFProblem& p) { p.v_source = 1.1; },
-       "InfeasibleError: opf : pas de solution (tension trop haute)"},
-      {[](OPFProblem& p) { p.v_source = 0.9; },
-       "InfeasibleError: opf : pas de solution (contraintes incompatibles)"},
   };
   for (const Case& c : cases) {
     OPFProblem problem = two_lines();
