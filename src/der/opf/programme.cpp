@@ -64,6 +64,11 @@ std::vector<Indices> add_block(Model& model, const char* name, std::size_t lists
 
 }  // namespace
 
+void require_size(double columns, double most) {
+  if (columns > most)
+    throw value_error("opf : trop de valeurs à planifier : réduire le nombre de pas");
+}
+
 Programme::Programme(const OPFProblem& the_problem)
     : problem(the_problem),
       tree(problem.feeder),
@@ -151,6 +156,8 @@ void Programme::find_laterals(const std::vector<Branch>& all) {
 }
 
 void Programme::add_network_columns() {
+  constexpr double most = 2e6;
+  require_size((4.0 * static_cast<double>(branches.size()) + 1) * steps.count, most);
   const milp::Columns any{.lb = -INF};
   P = add_block(model, "P", branches.size(), steps.count, any);
   Q = add_block(model, "Q", branches.size(), steps.count, any);

@@ -21,6 +21,10 @@ struct SurplusColumns {
 
 class Laterals;
 
+/// Refuses a problem with more powers, voltages and currents than can be planned. They would take
+/// gigabytes.
+void require_size(double columns, double most);
+
 /// The schedule of a feeder as a linear programme in MW, Mvar, kV² and ohm, after the branch flow
 /// model of Baran and Wu. What it lacks is that the squared currents follow the powers. It refers
 /// to the problem, which must outlive it.

@@ -12,6 +12,7 @@
 #include "der/opf/cuts.h"
 #include "der/opf/gradients.h"
 #include "der/opf/laterals.h"
+#include "der/opf/loss_charges.h"
 #include "der/opf/unkept_voltage.h"
 
 namespace der::opf {
@@ -20,124 +21,6 @@ namespace {
 using milp::InfeasibleError;
 using milp::Model;
 using milp::Solution;
-
-double highest(const Series& values) { return *std::max_element(values.begin(), values.end()); }
-double lowest(const Series& values) { return *std::min_element(values.begin(), values.end()); }
-
-/// A line at a step.
-struct Place {
-  std::size_t branch;
-  int step;
-};
-
-/// Where a schedule burns energy in the lines because that pays: the squared current stands well
-/// above what the powers make of it.
-std::vector<Place> burning(const Programme& programme, const Series& x) {
-  constexpr double smallest_loss = 1e-5;  // MW
-  std::vector<Place> places;
-  for (std::size_t k = 0; k < programme.branches.size(); ++k) {
-    const double ohm = programme.branches[k].charged_ohm();
-    if (ohm == 0) continue;
-    for (int step = 0; step < programme.steps.count; ++step) {
-      const double current = x[programme.L[k][step]];
-      const Complex power(x[programme.P[k][step]], x[programme.Q[k][step]]);
-      const bool is_exceeded = current > 1.01 * std::norm(power) / programme.square;
-      if (is_exceeded && current * ohm > smallest_loss) places.push_back({k, step});
-    }
-  }
-  return places;
-}
-
-/// What losses are charged besides the energy that they take, so that no schedule burns energy in
-/// the lines where that pays. Where one does, a squared current costs as much as it could save,
-/// less what the powers of the schedule before make of it: that leaves the losses that have to be
-/// nearly free, and all other lines alone. With each schedule the powers come nearer to the best
-/// ones.
-class LossCharges {
- public:
-  explicit LossCharges(const Programme& programme)
-      : programme_(programme),
-        factors_(programme.branches.size(), Series(programme.steps.count)),
-        powers_(programme.branches.size(), std::vector<Complex>(programme.steps.count)) {
-    const OPFProblem& problem = programme.problem;
-    double curtailing = programme.surplus_charge;
-    for (const OPFRenewable& source : problem.renewables) {
-      curtailing = std::max(curtailing, source.curtail_cost);
-    }
-    const double buying = highest(problem.price_import);
-    least_ = std::max({problem.loss_penalty, 1 + curtailing, 1 - lowest(problem.price_import)});
-    const double most = std::max(buying, highest(problem.price_export)) + curtailing;
-    // A squared current lowers the voltage behind it, as less power through all lines up to there
-    // would.
-    std::vector<Complex> z(programme.tree.names.size());  // of the way from the source
-    for (const Branch& branch : programme.branches) {
-      const Complex own(branch.r, branch.x);
-      const Complex before = z[branch.i];
-      z[branch.j] = before + own;
-      const double ohm = std::max(z[branch.j].real(), branch.charged_ohm());
-      const double lowers = std::norm(own) + 2 * (before * std::conj(own)).real();
-      savings_.push_back(ohm > 0 ? std::max(0.0, most * lowers / (2 * ohm)) : 0);
-    }
-  }
-
-  /// To the columns of a programme with the losses at these voltages.
-  void add_to(Model& model, const Voltages& v) const {
-    for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
-      const Branch& branch = programme_.branches[k];
-      const Series currents = programme_.currents(v[branch.i]);
-      model.add_cost(programme_.L[k],
-                     scaled(currents, least_ * branch.charged_ohm() * programme_.steps.per_mw()));
-      for (int step = 0; step < programme_.steps.count; ++step) {
-        if (factors_[k][step] == 0) continue;
-        const double charge =
-            currents[step] * factors_[k][step] * savings_[k] * programme_.steps.per_mw();
-        const Complex slope = 2 * charge / programme_.square * powers_[k][step];
-        model.cost[programme_.L[k][step]] += charge;
-        model.cost[programme_.P[k][step]] -= slope.real();
-        model.cost[programme_.Q[k][step]] -= slope.imag();
-      }
-    }
-  }
-
-  /// False when one of them is as high as makes sense.
-  bool raise(const std::vector<Place>& places) {
-    return std::ranges::all_of(places, [&](const Place& place) {
-      double& factor = factors_[place.branch][place.step];
-      factor = factor == 0 ? 1 : 10 * factor;
-      return factor <= 100;
-    });
-  }
-
-  /// Charges all lines. No schedule is as good then, but the first one is found soon.
-  void raise_all() {
-    for (Series& factors : factors_) {
-      for (double& factor : factors) factor = std::max(factor, 1.0);
-    }
-  }
-
-  /// Takes the powers of a schedule. False when they are about those that it was found with.
-  bool follow(const Series& x) {
-    constexpr double precision = 0.01;
-    bool has_moved = false;
-    for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
-      for (int step = 0; step < programme_.steps.count; ++step) {
-        if (factors_[k][step] == 0) continue;
-        const Complex power(x[programme_.P[k][step]], x[programme_.Q[k][step]]);
-        const double moved = std::abs(power - powers_[k][step]);
-        has_moved = has_moved || moved > precision * std::abs(power);
-        powers_[k][step] = power;
-      }
-    }
-    return has_moved;
-  }
-
- private:
-  const Programme& programme_;
-  double least_;                              // F/kWh
-  Series savings_;                            // F/kWh ohm, by branch
-  std::vector<Series> factors_;               // of what they save; 0 where nothing burns
-  std::vector<std::vector<Complex>> powers_;  // MVA
-};
 
 // Relative, but for what rounding makes of it.
 double largest_error(const Programme& programme, const Schedule& schedule) {
@@ -195,6 +78,8 @@ void settle(const Programme& programme, Series& x) {
 Schedule least_cost(const Programme& programme, const LossCharges& charges,
                     const Ampacities& ampacities, const Voltages& v, Cuts& cuts,
                     const milp::Budget& budget, const milp::SolveOptions& options) {
+  constexpr double most_columns = 4e5;  // several times what is solved in a minute
+  require_size(programme.model.columns(), most_columns);
   const Laterals laterals(programme, v);
   Model model = programme.model_at(v, laterals);
   charges.add_to(model, v);

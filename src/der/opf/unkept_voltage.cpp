@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "der/milp/solver.h"
+#include "der/opf/loss_charges.h"
 
 namespace der::opf {
 namespace {
@@ -17,18 +18,6 @@ std::string in_words(const Programme& programme, const char* how, int bus, int s
   return texts::format(
       "tension trop %s au noeud %s, pas %d : %s pu",
       {how, programme.tree.names[bus], step, numbers::fixed(std::sqrt(v2) / programme.kv, 3)});
-}
-
-// By how much each squared current lowers the voltages behind it.
-Series drops(const Programme& programme) {
-  std::vector<Complex> z(programme.tree.names.size());  // of the way from the source
-  Series drops;
-  for (const Branch& branch : programme.branches) {
-    const Complex own(branch.r, branch.x);
-    drops.push_back(std::norm(own) + 2 * (z[branch.i] * std::conj(own)).real());
-    z[branch.j] = z[branch.i] + own;
-  }
-  return drops;
 }
 
 }  // namespace
@@ -59,10 +48,10 @@ std::string unkept_voltage(const Programme& programme, const Voltages& v, const 
     model.add({{columns}, {below}}, {.lo = lo});
     model.add({{columns}, {above, -1.0}}, {.hi = hi});
   }
-  const Series drop = drops(programme);
+  const Series drops = voltage_drops(programme);
   for (std::size_t k = 0; k < programme.branches.size(); ++k) {
     const Series currents = programme.currents(v[programme.branches[k].i]);
-    model.add_cost(programme.L[k], scaled(currents, 1.01 * std::max(0.0, drop[k])));
+    model.add_cost(programme.L[k], scaled(currents, 1.01 * std::max(0.0, drops[k])));
   }
   milp::Solver solver(model);
   milp::Solution found;

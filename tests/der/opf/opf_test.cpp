@@ -651,6 +651,11 @@ TEST(OptimalPowerFlow, Refusals) {
       {[](OPFProblem& p) { p.load_profile.clear(); }, "ValueError: load_profile"},
       {[](OPFProblem& p) { p.load_profile[0] = NAN; }, "ValueError: opf"},
       {[](OPFProblem& p) {
+         p.load_profile.assign(300'000, 1);
+         p.gensets = {{.bus = "C", .p_rated = 1}};
+       },
+       "ValueError: opf : trop de valeurs"},
+      {[](OPFProblem& p) {
          p.price_import = {1, 2};
        },
        "ValueError: price_import : 2 valeurs"},
