@@ -59,6 +59,7 @@ void judge(Device& device, const Fault& fault, std::vector<std::string>& warning
   } else {
     const auto measure_and_trip = std::get<ByFault>(*function);
     measure_and_trip(device, values, fault, warnings);
+    if (is_inf(device.breaker->Z())) device.trip(INF, "");  // there is nothing left to open
   }
 }
 
