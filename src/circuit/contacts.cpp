@@ -8,11 +8,21 @@
 
 namespace {
 
+bool is_on_neutral(const Dipole& dipole) {
+  return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
+}
+
 bool is_contact_between_points(const Dipole& dipole) {
-  return dipole.isContact() && dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
+  return dipole.isContact() && !is_on_neutral(dipole);
 }
 
 }  // namespace
+
+bool is_accessory(const Dipole& dipole) {
+  if (dipole.isBus()) return !dipole.needsSupply();
+  return dipole.isContact() || is_inf(dipole.Z()) ||
+         (dipole.kind() == Kind::Capacitor && is_on_neutral(dipole));
+}
 
 Groups contact_points(const Network& network) { return parts(network, is_contact_between_points); }
 
@@ -76,9 +86,6 @@ std::vector<char> earthed_terminals(const Network& network,
 }
 
 std::vector<char> star_points(const Network& network) {
-  const auto is_on_neutral = [](const Dipole& dipole) {
-    return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
-  };
   const auto may_join = [](const Dipole& dipole) {
     return dipole.type() == "Switch" || dipole.isContact();
   };

@@ -8,6 +8,11 @@
 #include "circuit/network.h"
 #include "circuit/parts.h"
 
+/// Whether an element leaves the point where it stands a mere joint, at which nothing is taken or
+/// fed and from which nothing leads on: a switch, a meter, what carries faults only, a capacitance
+/// to earth, and whatever is open or cut off.
+bool is_accessory(const Dipole& dipole);
+
 /// Groups of terminals, by their place, between which nothing but closed switches and ammeters
 /// stands. The neutral counts as a point of its own.
 Groups contact_points(const Network& network);

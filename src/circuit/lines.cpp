@@ -60,7 +60,7 @@ class Rows {
 
   const Network& network_;
   ContactDistances& distances_;
-  std::vector<int> leads_;  ///< what there is at each point besides contacts
+  std::vector<int> leads_;  ///< the elements at each point, but for accessories
 };
 
 // Whether there is more at a point than two sections that meet there.
@@ -68,11 +68,10 @@ bool Rows::leads_on(int point) {
   if (leads_.empty()) {
     leads_.resize(2 * network_.networkComponents.size());
     for (const Dipole* dipole : network_.networkComponents) {
-      const Port &in = dipole->portIn, &out = dipole->portOut;
-      const bool is_on_neutral = in.numNode == 0 || out.numNode == 0;
-      const bool counts = dipole->isBus() ? dipole->needsSupply() : !is_on_neutral;
-      if (!counts || dipole->type() == "Switch" || dipole->isContact()) continue;
-      for (const Port* port : {&in, &out}) ++leads_[distances_.point(*port)];
+      if (is_accessory(*dipole)) continue;
+      for (const Port* port : {&dipole->portIn, &dipole->portOut}) {
+        ++leads_[distances_.point(*port)];
+      }
     }
   }
   return leads_[point] > 2;

@@ -59,14 +59,10 @@ Fault::Surroundings Fault::surroundings(Ends ends) const {
   for (const Dipole* dipole : network_.networkComponents) {
     if (!found.has(dipole->portIn) && !found.has(dipole->portOut)) continue;
     const bool is_shunt = is_on_neutral(*dipole);
-    if (is_switch(*dipole)) {
-      if (ends(*dipole) && !is_shunt) found.switches.push_back(dipole);
-    } else if (dipole->isBus()) {
-      if (dipole->needsSupply()) ++(dipole->holdsVoltage() ? found.others : found.loads);
-    } else if (!dipole->isContact() && !is_inf(dipole->Z()) &&
-               !(is_shunt && dipole->kind() == Kind::Capacitor)) {
-      ++(is_shunt ? found.loads : found.others);
-    }
+    if (is_switch(*dipole) && !is_shunt && ends(*dipole)) found.switches.push_back(dipole);
+    if (is_accessory(*dipole)) continue;
+    const bool leads_on = dipole->isBus() ? dipole->holdsVoltage() : !is_shunt;
+    ++(leads_on ? found.others : found.loads);
   }
   return found;
 }

@@ -184,8 +184,8 @@ TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
                       (is_high ? "l'entrée" : "la sortie") +
                       " du transformateur T, compté hors de la zone (diffInternal = " + end +
                       " s'il est dedans)");
-      } else {  // both relays trip together, or none does
-        EXPECT_EQ(result->warnings.size(), 1u) << place << inside;
+      } else {  // one says that no device trips
+        EXPECT_EQ(result->warnings.size(), is_internal ? 0u : 1u) << place << inside;
       }
     }
   }
