@@ -34,8 +34,8 @@ TEST(Mutual, ReadsSpansAndCouplings) {
   EXPECT_EQ(couplings[1].sense, "reverse");
 }
 
-// Sections of one line between points, with the part that each covers and its direction. Something
-// else stands at the points in `others`, and a closed coupler joins A and Z.
+// Sections of one line between points, with the part that each covers and its direction. A closed
+// coupler joins A and Z.
 TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
   struct Section {
     char from, to;
@@ -47,22 +47,17 @@ TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
   const struct {
     const char* what;
     std::vector<Section> sections;
-    std::string others;
   } cases[] = {
       {"in a row, one drawn the other way",
-       {{'B', 'C', 3, {0.1, 0.4}, 1}, {'B', 'A', 1, {0, 0.1}, -1}, {'C', 'D', 6, {0.4, 1}, 1}},
-       "ABD"},
+       {{'B', 'C', 3, {0.1, 0.4}, 1}, {'B', 'A', 1, {0, 0.1}, -1}, {'C', 'D', 6, {0.4, 1}, 1}}},
       {"the first one gives the direction",
-       {{'C', 'B', 3, {0.6, 0.9}, 1}, {'B', 'A', 1, {0.9, 1}, 1}, {'C', 'D', 6, {0, 0.6}, -1}},
-       ""},
-      {"ends joined by a coupler",
-       {{'A', 'B', 3, {0, 0.75}, 1}, {'Z', 'B', 1, {0.75, 1}, -1}},
-       "A"},
-      {"side by side", {{'A', 'B', 3, whole, 1}, {'A', 'B', 1, whole, 1}}, "AB"},
-      {"branched", {{'A', 'B', 3, whole, 1}, {'B', 'C', 1, whole, 1}, {'B', 'D', 1, whole, 1}}, ""},
-      {"apart", {{'A', 'B', 3, whole, 1}, {'C', 'D', 1, whole, 1}, {'D', 'C', 1, whole, 1}}, ""},
+       {{'C', 'B', 3, {0.6, 0.9}, 1}, {'B', 'A', 1, {0.9, 1}, 1}, {'C', 'D', 6, {0, 0.6}, -1}}},
+      {"ends joined by a coupler", {{'A', 'B', 3, {0, 0.75}, 1}, {'Z', 'B', 1, {0.75, 1}, -1}}},
+      {"side by side", {{'A', 'B', 3, whole, 1}, {'A', 'B', 1, whole, 1}}},
+      {"branched", {{'A', 'B', 3, whole, 1}, {'B', 'C', 1, whole, 1}, {'B', 'D', 1, whole, 1}}},
+      {"apart", {{'A', 'B', 3, whole, 1}, {'C', 'D', 1, whole, 1}, {'D', 'C', 1, whole, 1}}},
   };
-  for (const auto& [what, sections, others] : cases) {
+  for (const auto& [what, sections] : cases) {
     Network network;
     std::map<char, Port*> points;
     const auto draw = [&](Dipole& dipole, char from, char to) {
@@ -75,7 +70,6 @@ TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
       draw(dipole, section.from, section.to);
     }
     draw(network.add("Switch"), 'A', 'Z');
-    for (const char point : others) draw(kinds::Resistor(network, 1), point, 'Y');
     network.findNodes();
     ContactDistances distances(network);
     const Line line = find_lines(network, distances).at("L");
