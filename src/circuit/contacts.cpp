@@ -8,21 +8,11 @@
 
 namespace {
 
-bool is_on_neutral(const Dipole& dipole) {
-  return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
-}
-
 bool is_contact_between_points(const Dipole& dipole) {
-  return dipole.isContact() && !is_on_neutral(dipole);
+  return dipole.isContact() && dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
 }
 
 }  // namespace
-
-bool is_accessory(const Dipole& dipole) {
-  if (dipole.isBus()) return !dipole.needsSupply();
-  return dipole.isContact() || is_inf(dipole.Z()) ||
-         (dipole.kind() == Kind::Capacitor && is_on_neutral(dipole));
-}
 
 Groups contact_points(const Network& network) { return parts(network, is_contact_between_points); }
 
@@ -44,7 +34,7 @@ ContactDistances::Contacts::Contacts(const Network& network)
 }
 
 std::optional<int> ContactDistances::between(const Port& a, const Port& b) {
-  if (!are_joined(a, b)) return std::nullopt;
+  if (point(a) != point(b)) return std::nullopt;
   auto& [joined, metered, behind_switches] = contacts();
   const int end = metered.of(place(b));
   std::vector<int> reached{metered.of(place(a))};
@@ -86,6 +76,9 @@ std::vector<char> earthed_terminals(const Network& network,
 }
 
 std::vector<char> star_points(const Network& network) {
+  const auto is_on_neutral = [](const Dipole& dipole) {
+    return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
+  };
   const auto may_join = [](const Dipole& dipole) {
     return dipole.type() == "Switch" || dipole.isContact();
   };

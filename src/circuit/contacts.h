@@ -8,11 +8,6 @@
 #include "circuit/network.h"
 #include "circuit/parts.h"
 
-/// Whether an element leaves the point where it stands a mere joint, at which nothing is taken or
-/// fed and from which nothing leads on: a switch, a meter, what carries faults only, a capacitance
-/// to earth, and whatever is open or cut off.
-bool is_accessory(const Dipole& dipole);
-
 /// Groups of terminals, by their place, between which nothing but closed switches and ammeters
 /// stands. The neutral counts as a point of its own.
 Groups contact_points(const Network& network);
@@ -25,7 +20,6 @@ class ContactDistances {
 
   /// The same number for all terminals that are joined.
   int point(const Port& port) { return contacts().joined.of(place(port)); }
-  bool are_joined(const Port& a, const Port& b) { return point(a) == point(b); }
   /// The closed switches on the shortest way; ammeters count for nothing. Absent when more than
   /// contacts lies between the terminals.
   std::optional<int> between(const Port& a, const Port& b);

@@ -21,6 +21,12 @@ bool is_on_neutral(const Dipole& dipole) {
 
 }  // namespace
 
+bool is_accessory(const Dipole& dipole) {
+  if (dipole.isBus()) return !dipole.needsSupply();
+  return dipole.isContact() || is_inf(dipole.Z()) ||
+         (dipole.kind() == Kind::Capacitor && is_on_neutral(dipole));
+}
+
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
              const ElementValues& values)
     : result(computed),

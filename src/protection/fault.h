@@ -11,6 +11,11 @@
 
 namespace protection {
 
+/// Whether an element leaves the point where it stands a mere joint, at which nothing is taken or
+/// fed and from which nothing leads on: a switch, a meter, what carries faults only, a capacitance
+/// to earth, and whatever is open or cut off.
+bool is_accessory(const Dipole& dipole);
+
 /// What the devices of a network may look at when a fault has been computed. Read only, and built
 /// once for all of them.
 class Fault {

@@ -16,7 +16,7 @@ double multiple(const Dipole& settings, std::string_view key, std::string_view u
   if (value > largest_multiple) {
     settings.network.warnOnce(
         texts::format("%s : %s = %s est un multiple de %s, pas un courant en A",
-                      {settings.described(), key, numbers::shortest(value), unit}));
+                      {settings.described(), key, numbers::significant(value, 7), unit}));
   }
   return value;
 }

@@ -90,7 +90,7 @@ TEST_F(ByCurrents, SaysWhereATripUnitIsSetInAmperes) {
   evaluate();
   EXPECT_EQ(
       network.warnings,
-      std::vector<std::string>{"Q : lsiIsd = 4800.0 est un multiple de Ir, pas un courant en A"});
+      std::vector<std::string>{"Q : lsiIsd = 4800 est un multiple de Ir, pas un courant en A"});
 }
 
 TEST_F(ByCurrents, FuseNeedsNoBreakerAndNoTransformer) {
