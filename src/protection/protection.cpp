@@ -75,7 +75,7 @@ std::optional<Result> evaluate(const Network& network, const ShortCircuitResult&
   if (result.devices.empty()) return std::nullopt;
   const Fault view(network, fault, values);
   for (Device& device : result.devices) judge(device, view, result.warnings);
-  check_selectivity(result, network, view.terminal());
+  check_selectivity(result, network, view);
   return result;
 }
 

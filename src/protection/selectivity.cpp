@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -37,44 +38,54 @@ Order in_order_of_tripping(const std::vector<Device>& devices) {
   return order;
 }
 
+// Whether a breaker carries the current towards the fault from its first port to its second. Behind
+// transformers, the voltage without load turns and scales with the current.
+bool runs_forward(const Dipole& breaker, const Fault& fault) {
+  const auto power = [](Complex V, Complex I) { return V * std::conj(I); };
+  const Complex here =
+      power(fault.result.voltage_at_rest(breaker.portIn), fault.values(breaker).Iseq[1]);
+  const Complex of_fault = power(fault.result.E, fault.result.I[1]);
+  return (here * std::conj(of_fault)).real() > 0;
+}
+
 /// How the devices that trip stand around the fault.
 class Surroundings {
  public:
-  Surroundings(const Network& network, const Port& fault, const Order& order)
-      : order_(order), zones_(zones(network, order)), fault_(zones_.of(place(fault))) {
+  Surroundings(const Network& network, const Fault& fault, const Order& order)
+      : zones_(zones(network, order)), fault_(zones_.of(place(*fault.terminal()))) {
+    for (const Device* device : order) {
+      const Dipole& breaker = *device->breaker;
+      std::pair ends(zones_.of(place(breaker.portIn)), zones_.of(place(breaker.portOut)));
+      if (!runs_forward(breaker, fault)) std::swap(ends.first, ends.second);
+      ways_.push_back({ends.first, ends.second});
+    }
     find_bays(network);
-    find_ways();
+    find_nearer();
   }
 
   /// The first to trip of the devices that stand in a row with this one, and with nothing between
   /// them: so the functions of one relay are drawn.
-  int first_of_bay(int device) const { return bays_[device]; }
+  int first_of_bay(int device) const { return ways_[device].bay; }
 
   /// What ends the current that a device feeds into the fault: of the breakers next to the fault on
   /// its way, the last to trip. Absent for those themselves.
-  std::optional<int> nearer(int device) {
-    const auto found = last_on_way_.find(behind_.of(zones_of(device).first));
-    return is_next_[bays_[device]] || found == last_on_way_.end() ? std::nullopt
-                                                                  : std::optional(found->second);
-  }
+  std::optional<int> nearer(int device) const { return ways_[device].nearer; }
 
  private:
-  /// Parts of the network between the breakers that trip, by place of the terminal.
-  static Groups zones(const Network& network, const Order& order);
-  std::pair<int, int> zones_of(int device) {
-    const Dipole& breaker = *order_[device]->breaker;
-    return {zones_.of(place(breaker.portIn)), zones_.of(place(breaker.portOut))};
-  }
-  void find_bays(const Network& network);
-  void find_ways();
+  /// A device's way through the zones, which are the parts of the network between all devices.
+  struct Way {
+    int from, to;
+    int bay = 0;
+    std::optional<int> nearer = {};
+  };
 
-  const Order& order_;
+  static Groups zones(const Network& network, const Order& order);
+  void find_bays(const Network& network);
+  void find_nearer();
+
   Groups zones_;
-  const int fault_;            ///< its zone
-  std::vector<int> bays_;      ///< the first of each device's bay
-  std::vector<char> is_next_;  ///< to the fault, by bay
-  Groups behind_{0};           ///< zones that hang together when the bays next to the fault open
-  std::map<int, int> last_on_way_;  ///< by group of these
+  const int fault_;  ///< its zone
+  std::vector<Way> ways_;
 };
 
 Groups Surroundings::zones(const Network& network, const Order& order) {
@@ -94,12 +105,12 @@ void Surroundings::find_bays(const Network& network) {
     is_in_use[zones_.of(place(dipole->portIn))] = true;
     is_in_use[zones_.of(place(dipole->portOut))] = true;
   }
-  const int count = static_cast<int>(order_.size());
+  const int count = static_cast<int>(ways_.size());
   std::map<int, std::vector<int>> joints;
   for (int device = 0; device < count; ++device) {
-    const auto [in, out] = zones_of(device);
-    if (!is_in_use[in]) joints[in].push_back(device);
-    if (!is_in_use[out]) joints[out].push_back(device);
+    for (const int zone : {ways_[device].from, ways_[device].to}) {
+      if (!is_in_use[zone]) joints[zone].push_back(device);
+    }
   }
   Groups bays(count);
   for (const auto& [zone, devices] : joints) {
@@ -107,36 +118,41 @@ void Surroundings::find_bays(const Network& network) {
   }
   std::map<int, int> first;
   for (int device = 0; device < count; ++device) {
-    bays_.push_back(first.try_emplace(bays.of(device), device).first->second);
+    ways_[device].bay = first.try_emplace(bays.of(device), device).first->second;
   }
 }
 
-void Surroundings::find_ways() {
-  const int count = static_cast<int>(order_.size());
-  is_next_.resize(count);
-  for (int device = 0; device < count; ++device) {
-    const auto [in, out] = zones_of(device);
-    if ((in == fault_) != (out == fault_)) is_next_[bays_[device]] = true;
+// From the fault against the currents. Of the breakers next to it, the last to trip takes the first
+// turn, so that it is the one that counts on shared ways.
+void Surroundings::find_nearer() {
+  std::multimap<int, Way*> into;            // by the zone where they lead
+  std::vector<char> is_next(ways_.size());  // by bay
+  for (Way& way : ways_) {
+    into.emplace(way.to, &way);
+    if (way.to == fault_ && way.from != fault_) is_next[way.bay] = true;
   }
-  behind_ = zones_;
-  for (int device = 0; device < count; ++device) {
-    const auto [in, out] = zones_of(device);
-    if (!is_next_[bays_[device]]) behind_.join(in, out);
+  std::vector<std::pair<int, int>> reached;  // bay, and zone before it; the next one at the end
+  for (const Way& way : ways_) {
+    if (is_next[way.bay]) reached.emplace_back(way.bay, way.from);
   }
-  for (int device = 0; device < count; ++device) {
-    if (!is_next_[bays_[device]]) continue;
-    const auto [in, out] = zones_of(device);
-    for (const int zone : {in, out}) {
-      if (zone == fault_) continue;
-      int& last = last_on_way_[behind_.of(zone)];
-      last = std::max(last, bays_[device]);
+  std::ranges::sort(reached);
+  std::set<int> seen{fault_};
+  while (!reached.empty()) {
+    const auto [bay, zone] = reached.back();
+    reached.pop_back();
+    if (!seen.insert(zone).second) continue;
+    const auto [begin, end] = into.equal_range(zone);
+    for (auto found = begin; found != end; ++found) {
+      Way& way = *found->second;
+      if (!is_next[way.bay]) way.nearer = bay;
+      reached.emplace_back(bay, way.from);
     }
   }
 }
 
 }  // namespace
 
-void check_selectivity(Result& result, const Network& network, const Port* fault) {
+void check_selectivity(Result& result, const Network& network, const Fault& fault) {
   const Order order = in_order_of_tripping(result.devices);
   if (order.empty()) {
     result.warnings.push_back(
@@ -144,8 +160,8 @@ void check_selectivity(Result& result, const Network& network, const Port* fault
     return;
   }
   result.first = order.front() - result.devices.data();
-  if (!fault) return;
-  Surroundings around(network, *fault, order);
+  if (!fault.terminal()) return;
+  const Surroundings around(network, fault, order);
   for (int k = 0; k < static_cast<int>(order.size()); ++k) {
     const Device& device = *order[k];
     const int first = around.first_of_bay(k);

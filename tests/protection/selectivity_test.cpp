@@ -73,12 +73,12 @@ TEST(Selectivity, BreakersFurtherOffHaveToWait) {
   }
 }
 
-// Two lines side by side, with breakers at both ends. The sound one has to wait until both ends of
-// the other have opened.
+// Two lines side by side, with breakers at both ends. The sound one feeds the fault through the far
+// end of the other, and has to wait for that alone.
 TEST(Selectivity, LineBesideTheFault) {
   Breakers drawing;
   drawing.source("A");
-  drawing.breaker("A1", 0.1, "A", "A1");
+  drawing.breaker("A1", 0.9, "A", "A1");
   drawing.line("A1", "M");
   drawing.line("M", "B1");
   drawing.breaker("B1", 0.4, "B1", "B");
