@@ -6,12 +6,14 @@
 namespace der::opf {
 namespace {
 
-/// By how much units could raise and lower what they supply, MW or Mvar.
+/// What units supply, and by how much they could raise and lower it, MW or Mvar.
 struct Room {
+  double now = 0;
   double up = 0;
   double down = 0;
 
   void add(const Room& other) {
+    now += other.now;
     up += other.up;
     down += other.down;
   }
@@ -19,22 +21,33 @@ struct Room {
   double least(double flow) const { return std::max({0.0, flow - up, -flow - down}); }
 };
 
-}  // namespace
-
-// What a line may carry at this voltage, MVA.
-double Ampacities::most(const Branch& branch, double v2) const {
+// What a line may carry at this squared voltage, MVA.
+double most_at(const Branch& branch, double v2) {
   return std::sqrt(3 * v2) * branch.ampacity / 1000;
 }
 
-// What would flow in each branch if all units behind it did what they can against it.
-std::vector<Series> Ampacities::least_powers(const Series& x) const {
+}  // namespace
+
+// What a limited line may carry, MVA at each step.
+Series Ampacities::most(const Limited& line, const Voltages& v) const {
+  constexpr double inside = 0.997;  // what a schedule knows of currents may lie a little below them
+  const Branch& branch = programme_.branches[line.branch];
+  Series most;
+  for (std::size_t step = 0; step < line.flow.least.size(); ++step) {
+    most.push_back(std::max(inside * most_at(branch, v[branch.i][step]), line.flow.least[step]));
+  }
+  return most;
+}
+
+std::vector<Ampacities::Flow> Ampacities::flows(const Series& x) const {
   const milp::Model& model = programme_.model;
   const auto steps = static_cast<std::size_t>(programme_.steps.count);
   const std::vector<Room> none(programme_.tree.names.size());
   std::vector<std::vector<Room>> p(steps, none);
   std::vector<std::vector<Room>> q(steps, none);
   const auto room = [&](int column) {
-    return Room{.up = model.ub[column] - x[column], .down = x[column] - model.lb[column]};
+    return Room{
+        .now = x[column], .up = model.ub[column] - x[column], .down = x[column] - model.lb[column]};
   };
   for (const auto& [bus, unit] : programme_.supplies()) {
     for (std::size_t step = 0; step < steps; ++step) {
@@ -45,34 +58,38 @@ std::vector<Series> Ampacities::least_powers(const Series& x) const {
   for (const auto& [bus, unused] : programme_.surpluses) {
     for (std::size_t step = 0; step < steps; ++step) {
       const Room left = room(unused[step]);
-      p[step][bus].add({.up = left.down, .down = left.up});
+      p[step][bus].add({.now = -left.now, .up = left.down, .down = left.up});
     }
   }
-  std::vector<Series> least(programme_.branches.size(), Series(steps));
-  for (std::size_t k = programme_.branches.size(); k-- > 0;) {
+  std::vector<Flow> flows(programme_.branches.size());
+  for (std::size_t k = flows.size(); k-- > 0;) {
     const Branch& branch = programme_.branches[k];
     for (std::size_t step = 0; step < steps; ++step) {
-      least[k][step] = std::hypot(p[step][branch.j].least(x[programme_.P[k][step]]),
-                                  q[step][branch.j].least(x[programme_.Q[k][step]]));
-      p[step][branch.i].add(p[step][branch.j]);
+      const double P = x[programme_.P[k][step]];
+      const double Q = x[programme_.Q[k][step]];
+      const Room& active = p[step][branch.j];
+      flows[k].least.push_back(std::hypot(active.least(P), q[step][branch.j].least(Q)));
+      flows[k].drawn.push_back(P + active.now);
+      flows[k].reactive.push_back(Q);
+      p[step][branch.i].add(active);
       q[step][branch.i].add(q[step][branch.j]);
     }
   }
-  return least;
+  return flows;
 }
 
 bool Ampacities::limit_overloaded(const Series& x, const Voltages& v) {
   constexpr double precision = 2e-3;
-  const std::vector<Series> least = least_powers(x);
+  const std::vector<Flow> flows = this->flows(x);
   const std::size_t before = limited_.size();
   for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
     const Branch& branch = programme_.branches[k];
     if (std::ranges::find(limited_, k, &Limited::branch) != limited_.end()) continue;
     for (int step = 0; step < programme_.steps.count; ++step) {
       const double power = std::hypot(x[programme_.P[k][step]], x[programme_.Q[k][step]]);
-      const double reachable = std::max(most(branch, v[branch.i][step]), least[k][step]);
+      const double reachable = std::max(most_at(branch, v[branch.i][step]), flows[k].least[step]);
       if (power <= (1 + precision) * reachable) continue;
-      limited_.push_back({k, least[k]});
+      limited_.push_back({k, flows[k]});
       break;
     }
   }
@@ -80,20 +97,30 @@ bool Ampacities::limit_overloaded(const Series& x, const Voltages& v) {
 }
 
 void Ampacities::add_to(milp::Model& model, const Voltages& v) const {
-  constexpr double price = 2e4;     // F for each kVA and hour
-  constexpr double inside = 0.997;  // the tangents of L may lie a little below it
-  for (const auto& [k, least] : limited_) {
-    const Branch& branch = programme_.branches[k];
+  constexpr double price = 2e4;  // F for each kVA and hour
+  for (const Limited& line : limited_) {
     Series squares, slopes;
-    for (int step = 0; step < programme_.steps.count; ++step) {
-      const double power = std::max(inside * most(branch, v[branch.i][step]), least[step]);
+    for (const double power : most(line, v)) {
       squares.push_back(power * power / programme_.square);
       slopes.push_back(-2 * power / programme_.square);
     }
-    const Indices excess = model.var("excess_" + std::to_string(k), programme_.steps.count,
-                                     {.cost = price * programme_.steps.per_mw()});
-    model.add({{programme_.L[k]}, {excess, slopes}}, {.hi = squares});
+    const Indices excess =
+        model.var("excess_" + std::to_string(line.branch), programme_.steps.count,
+                  {.cost = price * programme_.steps.per_mw()});
+    model.add({{programme_.L[line.branch]}, {excess, slopes}}, {.hi = squares});
   }
+}
+
+std::vector<Ampacities::Active> Ampacities::active_limits(const Voltages& v) const {
+  std::vector<Active> limits;
+  for (const Limited& line : limited_) {
+    Active& limit = limits.emplace_back(line.branch, line.flow.drawn, most(line, v));
+    for (std::size_t step = 0; step < limit.most.size(); ++step) {
+      const double left = std::pow(limit.most[step], 2) - std::pow(line.flow.reactive[step], 2);
+      limit.most[step] = std::sqrt(std::max(0.0, left));
+    }
+  }
+  return limits;
 }
 
 }  // namespace der::opf

@@ -21,14 +21,29 @@ class Ampacities {
   /// more than energy.
   void add_to(milp::Model& model, const Voltages& v) const;
 
+  /// The same for the active power alone, where a line goes on carrying the reactive power that it
+  /// did.
+  struct Active {
+    std::size_t branch;
+    Series drawn;  ///< MW that would enter it at each step if no unit behind it supplied any
+    Series most;   ///< MW, either way
+  };
+  std::vector<Active> active_limits(const Voltages& v) const;
+
  private:
+  /// What enters a branch at each step.
+  struct Flow {
+    Series least;     ///< MVA, whatever the units behind it do
+    Series drawn;     ///< MW, without their supply
+    Series reactive;  ///< Mvar
+  };
   struct Limited {
     std::size_t branch;
-    Series least;  ///< MVA at each step: no schedule comes below
+    Flow flow;
   };
 
-  double most(const Branch& branch, double v2) const;
-  std::vector<Series> least_powers(const Series& x) const;
+  Series most(const Limited& line, const Voltages& v) const;
+  std::vector<Flow> flows(const Series& x) const;
 
   const Programme& programme_;
   std::vector<Limited> limited_;

@@ -128,7 +128,6 @@ class Approach {
     while (ampacities_.limit_overloaded(best_->solution.x, best_->v)) {
       Schedule overloading = *std::exchange(best_, std::nullopt);
       v_ = overloading.v;
-      is_free_ = false;
       basis_ = {};  // there are new columns
       try {
         find_best();
@@ -184,7 +183,7 @@ class Approach {
         const Series* start = best_ ? &best_->solution.x : nullptr;
         if (is_free_) {
           const Laterals laterals(programme_, v_);
-          auto quick = follow_gradients(programme_, v_, laterals, start, gap, part);
+          auto quick = follow_gradients(programme_, v_, laterals, ampacities_, start, gap, part);
           if (quick) return schedule_of(programme_, v_, laterals, *std::move(quick));
           is_free_ = false;
         }
