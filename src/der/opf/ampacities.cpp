@@ -96,6 +96,15 @@ bool Ampacities::limit_overloaded(const Series& x, const Voltages& v) {
   return limited_.size() > before;
 }
 
+void Ampacities::follow(const Series& x) {
+  if (limited_.empty()) return;
+  std::vector<Flow> flows = this->flows(x);
+  for (auto& [branch, flow] : limited_) {
+    flow.drawn = std::move(flows[branch].drawn);
+    flow.reactive = std::move(flows[branch].reactive);
+  }
+}
+
 void Ampacities::add_to(milp::Model& model, const Voltages& v) const {
   constexpr double price = 2e4;  // F for each kVA and hour
   for (const Limited& line : limited_) {

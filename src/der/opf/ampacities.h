@@ -30,6 +30,9 @@ class Ampacities {
   };
   std::vector<Active> active_limits(const Voltages& v) const;
 
+  /// Takes over what a schedule makes limited lines carry.
+  void follow(const Series& x);
+
  private:
   /// What enters a branch at each step.
   struct Flow {

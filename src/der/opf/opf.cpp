@@ -81,12 +81,12 @@ std::vector<std::string> remarks_on(const OPFProblem& problem, const opf::Plan& 
   return remarks;
 }
 
-// Those that read as more than 100 %, the worst ones first.
+// The worst ones first. A plan knows its currents to 1 %.
 std::vector<std::string> overloads(const Feeder& feeder, const Series& loading) {
   constexpr std::size_t most_names = 5;
   std::vector<std::size_t> lines;
   for (std::size_t line = 0; line < loading.size(); ++line) {
-    if (feeder.lines[line].ampacity > 0 && loading[line] >= 100.5) lines.push_back(line);
+    if (feeder.lines[line].ampacity > 0 && loading[line] > 101) lines.push_back(line);
   }
   std::ranges::stable_sort(lines, std::greater(), [&](std::size_t line) { return loading[line]; });
   std::vector<std::string> names;

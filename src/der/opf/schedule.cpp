@@ -213,6 +213,7 @@ class Approach {
       found.solution.status = milp::out_of_time;  // unless a further solve finds a better one
       --(is_nearer ? nearer_ : left_);
       v_ = found.v;
+      ampacities_.follow(found.solution.x);
     }
     const bool is_better = is_last || is_nearer || !best_ || found.loss_error <= best_->loss_error;
     if (is_better) best_ = std::move(found);

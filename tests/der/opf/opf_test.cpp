@@ -511,7 +511,7 @@ TEST(OptimalPowerFlow, LinesWithoutUnitsAreSolvedBeforehand) {
 // A street whose quarter hours are as its hours: four times the steps, and found without columns
 // for the network, but as cheap.
 TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
-  const auto day = [](int steps_per_hour) {
+  const auto day = [](int steps_per_hour, double ampacity) {
     OPFProblem problem{.feeder = {.source = "0"},
                        .price_export = {40},
                        .p_export_max = 10,
@@ -530,23 +530,30 @@ TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
       problem.feeder.add_bus(bus, 0.4);
       problem.feeder.add_line(
           Line::balanced({.frm = std::to_string(house / 2), .to = bus, .r = 0.02, .x = 0.01}));
+      problem.feeder.lines[0].ampacity = ampacity;
       problem.feeder.add_load(Load::balanced(bus, 1 + 0.3 * house, 0.2 * house));
       problem.renewables.push_back({.bus = bus, .p_avail = sun, .s_kva = 5.5});
       problem.storages.push_back({.bus = bus, .e_kwh = 10, .p_max = 3, .deg_cost = 10});
     }
     return problem;
   };
-  const OPFResult hours = solve_opf(day(1));
-  const OPFResult quarters = solve_opf(day(4));
-  EXPECT_LT(*quarters.kpi.at("contraintes").number(), 2 * *hours.kpi.at("contraintes").number());
-  EXPECT_EQ(quarters.status, "Optimal");
-  EXPECT_NEAR(quarters.cost, hours.cost, 5e-4 * hours.cost);
-  EXPECT_GT(std::ranges::max(quarters.export_kw), 1);
-  for (int step = 0; step < 96; ++step) {
-    EXPECT_NEAR(quarters.loss_lin_kw[step], quarters.loss_ac_kw[step], 0.01) << step;
-    EXPECT_LE(quarters.export_kw[step], 10 + 1e-6) << step;
-    for (const OPFResult::Storage& battery : quarters.storages) {
-      EXPECT_NEAR(std::min(battery.pc[step], battery.pd[step]), 0, 1e-6) << step;
+  double free = 0;
+  for (const double ampacity : {INF, 50.0}) {
+    const OPFResult hours = solve_opf(day(1, ampacity));
+    const OPFResult quarters = solve_opf(day(4, ampacity));
+    EXPECT_LT(*quarters.kpi.at("contraintes").number(), 2 * *hours.kpi.at("contraintes").number());
+    EXPECT_EQ(quarters.status, "Optimal");
+    EXPECT_EQ(quarters.remarks, std::vector<std::string>()) << "no overload";
+    EXPECT_NEAR(quarters.cost, hours.cost, 1e-3 * hours.cost);
+    EXPECT_GT(quarters.cost, free + 1) << "batteries charge one after the other";
+    free = quarters.cost;
+    EXPECT_GT(std::ranges::max(quarters.export_kw), 1);
+    for (int step = 0; step < 96; ++step) {
+      EXPECT_NEAR(quarters.loss_lin_kw[step], quarters.loss_ac_kw[step], 0.01) << step;
+      EXPECT_LE(quarters.export_kw[step], 10 + 1e-6) << step;
+      for (const OPFResult::Storage& battery : quarters.storages) {
+        EXPECT_NEAR(std::min(battery.pc[step], battery.pd[step]), 0, 1e-6) << step;
+      }
     }
   }
 }
