@@ -38,7 +38,6 @@ struct Calculation {
   bool on_drawing = true;  // else the request needs no dipoles, and the network is empty
   Frequency frequency = Frequency::of_grid;
   bool shows_buses = false;  // the answer gives the values of every bus
-  bool moves_taps = false;   // tap changers regulate
   bool at_fault = false;     // the voltage where the fault is may stand for the grid's
   bool leaves_out = true;    // what open switches cut off; else the calculation sees to it
 };
@@ -99,16 +98,16 @@ Outcome section_of(Network& network, const Request& request) {
 
 const OrderedMap<std::string_view, Calculation> calculations = {
     {"linearSystem", {.run = linear_system, .frequency = Frequency::of_sources}},
-    {"loadFlow", {.run = load_flow, .shows_buses = true, .moves_taps = true}},
+    {"loadFlow", {.run = load_flow, .shows_buses = true}},
     {"shortCircuit", {.run = run_short_circuit, .at_fault = true, .leaves_out = false}},
     {"distributionLoadFlow", {.run = section_of<solve_distribution_lf>, .shows_buses = true}},
     {"timeSeries", {.run = section_of<solve_time_series>, .shows_buses = true}},
     {"hostingCapacity", {.run = section_of<solve_hosting_capacity>, .shows_buses = true}},
-    {"dynamics", {.run = section_of<solve_dynamics>, .moves_taps = true, .leaves_out = false}},
+    {"dynamics", {.run = section_of<solve_dynamics>, .leaves_out = false}},
     {"opf", {.run = section_of<solve_opf>, .shows_buses = true}},
     {"dispatch", {.run = section_of<solve_dispatch>}},
     {"flisr", {.run = section_of<solve_flisr>, .shows_buses = true, .leaves_out = false}},
-    {"ivvc", {.run = section_of<solve_ivvc>, .shows_buses = true, .moves_taps = true}},
+    {"ivvc", {.run = section_of<solve_ivvc>, .shows_buses = true}},
     {"vpp", {.run = section_of<solve_vpp>, .shows_buses = true}},
     {"microgridTest", {.run = section_of<solve_microgrid_test>, .leaves_out = false}},
     {"ami", {.run = section_of<solve_ami>}},
@@ -141,7 +140,7 @@ void build_network(Network& network, const Request& request, const Calculation& 
   network.networkNeutralPortId = extractNetworkNeutralPortId(request);
   set_base_voltage(network, request, calculation);
   create_network(network, request);
-  regulation::normalize(network, calculation.moves_taps);
+  regulation::normalize(network);
   setNetworkFrequency(network, calculation.frequency, request.header("grid-frequency"));
 }
 
@@ -170,7 +169,7 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
     supply::check_earthing_switches(network);
     if (calculation.leaves_out) supply::leave_out(network, supply::cut_off_parts(network));
   }
-  add_remarks(network);
+  add_remarks(network, request);
   return calculation.run(network, request);
 }
 
