@@ -1,6 +1,7 @@
 #include "server/remarks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "base/texts.h"
@@ -15,12 +16,18 @@ using Studies = std::vector<std::string_view>;
 using Test = std::function<bool(const Dipole&)>;
 
 // Forms send 0 or nothing for what nobody filled in.
-bool is_set(const Value* value) {
-  const auto* text = value ? value->get_if<std::string>() : nullptr;
-  return value && !value->empty() && !(text && text->empty()) && value->number() != 0.0;
+bool is_set(const Value& value) {
+  if (const auto* text = value.get_if<std::string>()) return !text->empty();
+  if (const auto* list = value.get_if<Value::Numbers>()) {
+    return std::ranges::any_of(*list, [](double number) { return number != 0; });
+  }
+  return value.number().value_or(0) != 0;
 }
 
-bool is_set(const Dipole& dipole, std::string_view key) { return is_set(dipole.extra.find(key)); }
+bool is_set(const Dipole& dipole, std::string_view key) {
+  const Value* value = dipole.extra.find(key);
+  return value && is_set(*value);
+}
 
 // A setting that has no effect as long as another one is missing.
 Test is_waiting(std::string_view setting, std::string_view missing) {
@@ -116,11 +123,11 @@ const Remark remarks[] = {
        return (dipole.kind() == Kind::PQbus || dipole.kind() == Kind::SlackBus) &&
               has_profile(dipole);
      }},
-    {"profile sans effet, PVbus sans derType pris pour un groupe électrogène : %s",
+    {"PVbus sans derType pris pour un groupe électrogène, malgré son profile ou Emax : %s",
      {"opf", "dispatch", "vpp", "microgridTest"},
      [](const Dipole& dipole) {
        return dipole.kind() == Kind::PVbus && dipole.equipment == Equipment::plain &&
-              has_profile(dipole);
+              (has_profile(dipole) || is_set(dipole, "Emax"));
      }},
     {"Qmin sans effet sans qlimMode : %s", {"loadFlow"}, is_waiting("Qmin", "qlimMode")},
     {"Qmax sans effet sans qlimMode : %s", {"loadFlow"}, is_waiting("Qmax", "qlimMode")},
@@ -143,6 +150,12 @@ const Remark remarks[] = {
     {"R0 ou X0 manquant, compté 0 : %s", {"shortCircuit"}, lacks_part_of_Z0},
 };
 
+bool is_whole(const Value& shares) {
+  const auto* parts = shares.get_if<Value::Numbers>();
+  return parts && parts->size() == 3 &&
+         std::abs((*parts)[0] + (*parts)[1] + (*parts)[2] - 1) < 1e-3;
+}
+
 /// What is said of the header elements.
 struct HeaderRemark {
   const char* text;
@@ -154,8 +167,7 @@ const HeaderRemark header_remarks[] = {
     {"price-export sans effet sans p-export-max",
      {"opf", "dispatch", "vpp", "microgridTest"},
      [](const Request& request) {
-       const Value price = request.header("price-export");
-       return is_set(&price) && request.header("p-export-max").empty();
+       return is_set(request.header("price-export")) && request.header("p-export-max").empty();
      }},
     {"p-import-max = 0 ne limite pas les achats",
      {"opf", "dispatch", "vpp", "microgridTest"},
@@ -163,6 +175,15 @@ const HeaderRemark header_remarks[] = {
     {"p-import-max sans effet dans ce calcul",
      {"opf"},
      [](const Request& request) { return request.header("p-import-max").number() > 0.0; }},
+    {"hc-pf au-dessus de 1, compté 1",
+     {"hostingCapacity"},
+     [](const Request& request) { return request.header("hc-pf").number() > 1.0; }},
+    {"ivvc-zip : trois parts de somme 1 attendues",
+     {"ivvc"},
+     [](const Request& request) {
+       const Value shares = request.header("ivvc-zip");
+       return !shares.empty() && !is_whole(shares);
+     }},
 };
 
 /// Names of elements by the remark on them, which has a place for the names.
@@ -172,8 +193,8 @@ bool is_among(const Studies& studies, const Network& network) {
   return std::ranges::find(studies, network.problemType) != studies.end();
 }
 
-// A tap changer that no calculation moves, or only after its start, should stand where the load
-// flow puts it.
+// Tap changers that a study doesn't move, or only after its start, should stand where the load flow
+// puts them.
 void find_regulated_taps(const Network& network, Found& found) {
   const bool is_start = network.problemType == "dynamics";
   const Studies without_regulation = {
@@ -193,11 +214,12 @@ void find_regulated_taps(const Network& network, Found& found) {
   }
 }
 
-// A generating set that leads an island neither buys nor sells.
-bool has_grid(const Network& network) {
-  return std::ranges::none_of(network.networkComponents, [](const Dipole* dipole) {
-    return dipole->kind() == Kind::SlackBus && dipole->equipment == Equipment::diesel;
-  });
+// Where a generating set takes the grid's place, a dispatch neither buys nor sells.
+bool is_island(const Network& network) {
+  return network.problemType == "dispatch" &&
+         std::ranges::any_of(network.networkComponents, [](const Dipole* dipole) {
+           return dipole->kind() == Kind::SlackBus && dipole->equipment == Equipment::diesel;
+         });
 }
 
 }  // namespace
@@ -217,7 +239,7 @@ void add_remarks(Network& network, const Request& request) {
     network.warnings.push_back(texts::format(text, {texts::enumeration(std::move(names))}));
   }
   for (const auto& [text, studies, applies] : header_remarks) {
-    if (is_among(studies, network) && has_grid(network) && applies(request)) {
+    if (is_among(studies, network) && applies(request) && !is_island(network)) {
       network.warnings.push_back(text);
     }
   }

@@ -45,7 +45,9 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
       {"PQbus", "<Pgen>1</Pgen><profile>[0, 1]</profile>", "timeSeries", "loadFlow",
        "profile sans effet, réservé aux PVbus : PQbus3"},
       {"PVbus", "<Pgen>1</Pgen><profile>[0, 1]</profile>", "dispatch", "timeSeries",
-       "PVbus sans derType pris pour un groupe électrogène : PVbus3"},
+       "pris pour un groupe électrogène, malgré son profile ou Emax : PVbus3"},
+      {"PVbus", "<Pgen>1</Pgen><Emax>2</Emax>", "dispatch", "timeSeries",
+       "pris pour un groupe électrogène, malgré son profile ou Emax : PVbus3"},
       {"PVbus", "<derType>pv</derType><Pgen>1</Pgen><derControl>pf</derControl><pf>0.9</pf>", "vpp",
        "dispatch", "puissance réactive non comptée dans la vérification du réseau : PVbus3"},
       {"PVbus", "<V>20</V><Qmax>1</Qmax>", "loadFlow", "dynamics",
@@ -73,7 +75,7 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
   }
 }
 
-TEST(Remarks, NameWhatDoesNotLimitTheGrid) {
+TEST(Remarks, NameSettingsThatCountOtherwiseThanWritten) {
   const std::string diesel = "<derType>diesel</derType><Sn>1</Sn>";
   const std::string battery = "<derType>bess</derType>";
   const std::string taken = "bus balancier pris pour le réseau amont malgré son derType";
@@ -91,6 +93,8 @@ TEST(Remarks, NameWhatDoesNotLimitTheGrid) {
       {"dispatch", "", price + "<p-export-max>0</p-export-max>", ""},
       {"vpp", "", purchase, "p-import-max = 0 ne limite pas les achats"},
       {"opf", "", "<p-import-max>2</p-import-max>", "p-import-max sans effet dans ce calcul"},
+      {"hostingCapacity", "", "<hc-pf>95</hc-pf>", "hc-pf au-dessus de 1, compté 1"},
+      {"hostingCapacity", "", "<hc-pf>0.95</hc-pf>", ""},
   };
   for (const auto& [study, slack, headers, text] : cases) {
     EXPECT_EQ(message(study, "PQbus", "<Pload>0.1</Pload>", slack, headers), text) << study;

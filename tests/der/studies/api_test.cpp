@@ -115,6 +115,9 @@ TEST(Studies, HostingDocument) {
   const Object result = der::api::run(run("hosting_capacity", R"("bus": "x", "v_max": 1.03)"));
   EXPECT_EQ(names(result), (Names{"status", "study", "p_max_kw"}));
   EXPECT_GT(*result.at("p_max_kw").number(), 10);
+  const Object overloaded =
+      der::api::run(run("hosting_capacity", R"("bus": "x", "load_scale": 1000)"));
+  EXPECT_EQ(overloaded.at("message"), "load flow non convergé avant tout raccordement");
 }
 
 // What has no effect is told, where it stands too.
