@@ -29,10 +29,11 @@ bool is_set(const Dipole& dipole, std::string_view key) {
   return value && is_set(*value);
 }
 
-// A setting that has no effect as long as another one is missing.
-Test is_waiting(std::string_view setting, std::string_view missing) {
+// Settings that have no effect as long as another one is missing.
+Test is_waiting(const std::vector<std::string_view>& settings, std::string_view missing) {
   return [=](const Dipole& dipole) {
-    return !dipole.isCutOff() && is_set(dipole, setting) && !is_set(dipole, missing);
+    const auto is_given = [&](std::string_view setting) { return is_set(dipole, setting); };
+    return !dipole.isCutOff() && std::ranges::any_of(settings, is_given) && !is_given(missing);
   };
 }
 
@@ -129,14 +130,15 @@ const Remark remarks[] = {
        return dipole.kind() == Kind::PVbus && dipole.equipment == Equipment::plain &&
               (has_profile(dipole) || is_set(dipole, "Emax"));
      }},
-    {"Qmin sans effet sans qlimMode : %s", {"loadFlow"}, is_waiting("Qmin", "qlimMode")},
-    {"Qmax sans effet sans qlimMode : %s", {"loadFlow"}, is_waiting("Qmax", "qlimMode")},
-    {"tapVset sans effet sans tapMode : %s",
+    {"Qmin et Qmax sans effet sans qlimMode : %s",
+     {"loadFlow"},
+     is_waiting({"Qmin", "Qmax"}, "qlimMode")},
+    {"tapVset et tapBand sans effet sans tapMode : %s",
      {"loadFlow", "dynamics"},
-     is_waiting("tapVset", "tapMode")},
-    {"capVset sans effet sans capMode : %s",
+     is_waiting({"tapVset", "tapBand"}, "tapMode")},
+    {"capVset et capBand sans effet sans capMode : %s",
      {"loadFlow", "ivvc"},
-     is_waiting("capVset", "capMode")},
+     is_waiting({"capVset", "capBand"}, "capMode")},
     {"capSteps manquant, 4 gradins au lieu d'un seul en load flow : %s",
      {"ivvc"},
      [](const Dipole& dipole) {
@@ -145,7 +147,7 @@ const Remark remarks[] = {
     {"pf sans effet sans derControl : %s",
      {"distributionLoadFlow", "timeSeries", "hostingCapacity", "flisr", "ivvc", "ami"},
      [](const Dipole& dipole) {
-       return is_waiting("pf", "derControl")(dipole) && dipole.extra.at("pf").number() != 1.0;
+       return is_waiting({"pf"}, "derControl")(dipole) && dipole.extra.at("pf").number() != 1.0;
      }},
     {"R0 ou X0 manquant, compté 0 : %s", {"shortCircuit"}, lacks_part_of_Z0},
 };
