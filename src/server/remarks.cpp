@@ -167,12 +167,12 @@ struct HeaderRemark {
 
 const HeaderRemark header_remarks[] = {
     {"price-export sans effet sans p-export-max",
-     {"opf", "dispatch", "vpp", "microgridTest"},
+     {"opf", "dispatch", "vpp"},
      [](const Request& request) {
        return is_set(request.header("price-export")) && request.header("p-export-max").empty();
      }},
     {"p-import-max = 0 ne limite pas les achats",
-     {"opf", "dispatch", "vpp", "microgridTest"},
+     {"opf", "dispatch", "vpp"},
      [](const Request& request) { return request.header("p-import-max").number() == 0.0; }},
     {"p-import-max sans effet dans ce calcul",
      {"opf"},
