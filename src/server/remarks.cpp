@@ -198,11 +198,10 @@ bool is_among(const Studies& studies, const Network& network) {
 // Tap changers that a study doesn't move, or only after its start, should stand where the load flow
 // puts them.
 void find_regulated_taps(const Network& network, Found& found) {
+  if (is_among({"loadFlow", "ivvc"}, network)) return;          // they regulate
+  if (is_among({"shortCircuit", "dispatch"}, network)) return;  // taps play no part
   const bool is_start = network.problemType == "dynamics";
-  const Studies without_regulation = {
-      "linearSystem", "distributionLoadFlow", "timeSeries", "hostingCapacity", "opf", "flisr",
-      "vpp",          "microgridTest",        "ami"};
-  if (!is_start && !is_among(without_regulation, network)) return;
+  const bool takes_other_taps = !is_among({"linearSystem", "opf"}, network);
   for (Dipole* dipole : network.networkComponents) {
     if (!tapchanger::is_changer(*dipole)) continue;
     const tapchanger::TapChanger changer(*dipole);
@@ -211,7 +210,7 @@ void find_regulated_taps(const Network& network, Found& found) {
                                 : "%s : régulation automatique de la prise disponible en load flow "
                                   "et IVVC seulement (cran initial " +
                                       std::to_string(changer.pos) + " utilisé)";
-    if (changer.pos == 0) text += " : donner dans tapPos celui du load flow";
+    if (changer.pos == 0 && takes_other_taps) text += " : donner dans tapPos celui du load flow";
     found[text].push_back(changer.name);
   }
 }

@@ -64,8 +64,8 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
        "dynamics",
        "Impedance3 : régulation automatique de la prise disponible en load flow et IVVC seulement "
        "(cran initial 2 utilisé)"},
-      {"Impedance", "<R_X>[0, 1]</R_X><tapMode>auto</tapMode>", "dynamics", "dispatch",
-       "donner dans tapPos celui du load flow"},
+      {"Impedance", "<R_X>[0, 1]</R_X><tapMode>auto</tapMode>", "dynamics", "opf",
+       "donner dans tapPos celui du load flow"},  // a plan has no transformers
   };
   for (const auto& [type, data, study, silent, text] : cases) {
     EXPECT_NE(message(study, type, data).find(text), std::string::npos)
