@@ -38,6 +38,8 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
        "véhicules électriques sans Pload, qui ne consomment rien dans ce calcul : PQbus3"},
       {"PQbus", "<derType>ev</derType><Pload>1</Pload>", "timeSeries", "distributionLoadFlow",
        "evCount manquant, 10 véhicules comptés au lieu de Pload : PQbus3"},
+      {"PQbus", "<derType>ev</derType><Pload>1</Pload>", "ami", "loadFlow",
+       "véhicules électriques non comptés dans ce calcul : PQbus3"},
       {"PQbus", "<derType>ev</derType><Pload>1</Pload>", "microgridTest", "dynamics",
        "véhicules électriques non comptés dans T6 : PQbus3"},
       {"PQbus", "<derType>bess</derType><Pgen>1</Pgen>", "opf", "timeSeries",
