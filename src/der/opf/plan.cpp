@@ -38,22 +38,29 @@ class Parts {
     }
   }
 
-  /// Nothing when the parts depend on each other.
+  /// The best plan that was found. Nothing when the parts would only sell more than the whole may.
   std::optional<Plan> plan(milp::Budget& budget) {
     if (parts_.empty()) return std::nullopt;
+    std::optional<Plan> best;
     Series prices = buying_;
-    for (const bool is_last : {false, true}) {
-      Plan plan = plan_at(prices, budget.part(0.5));
+    for (int round = 0; round < 2; ++round) {
+      Plan plan = budget.step([&] { return plan_at(prices, budget.part(0.5)); });
       const double missing = settle_exchange(plan.result, prices);
       const double allowed = options_.gap * std::abs(plan.result.cost) + 1e-6;
-      if (missing <= allowed) return plan;
-      if (is_last || missing == INF) break;
+      are_coupled_ = missing > allowed;
+      if (!are_coupled_) return plan;
+      if (missing == INF) break;
+      plan.result.status = milp::out_of_time;
       for (std::size_t step = 0; step < prices.size(); ++step) {
         if (plan.result.export_kw[step] > 0) prices[step] = selling_[step];
       }
+      if (!best || plan.result.cost < best->result.cost) best = std::move(plan);
     }
-    return std::nullopt;
+    return best;
   }
+
+  /// Whether a plan of the whole may cost less.
+  bool are_coupled() const { return are_coupled_; }
 
  private:
   Plan plan_at(const Series& prices, milp::Budget budget) {
@@ -137,14 +144,23 @@ class Parts {
   const OPFOptions& options_;
   std::vector<Part> parts_;
   Series buying_, selling_;
+  bool are_coupled_ = false;
 };
 
 }  // namespace
 
 Plan find_plan(const OPFProblem& problem, const OPFOptions& options) {
   milp::Budget budget(options.time_limit);
-  if (std::optional<Plan> plan = Parts(problem, options).plan(budget)) return *std::move(plan);
-  return plan_whole(problem, options, budget);
+  Parts parts(problem, options);
+  std::optional<Plan> by_parts = parts.plan(budget);
+  if (by_parts && (!parts.are_coupled() || budget.spare() == 0)) return *std::move(by_parts);
+  try {
+    Plan whole = plan_whole(problem, options, budget);
+    if (!by_parts || whole.result.cost <= by_parts->result.cost) return whole;
+  } catch (const Error&) {
+    if (!by_parts) throw;  // the whole may be too large, or take too long
+  }
+  return *std::move(by_parts);
 }
 
 }  // namespace der::opf
