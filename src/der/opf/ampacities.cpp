@@ -78,22 +78,27 @@ std::vector<Ampacities::Flow> Ampacities::flows(const Series& x) const {
   return flows;
 }
 
-bool Ampacities::limit_overloaded(const Series& x, const Voltages& v) {
-  constexpr double precision = 2e-3;
+bool Ampacities::limit_overloaded(const Series& x, const Voltages& v, const Voltages& before) {
+  constexpr double precision = 1 + 2e-3;
   const std::vector<Flow> flows = this->flows(x);
-  const std::size_t before = limited_.size();
+  bool is_new = false;
   for (std::size_t k = 0; k < programme_.branches.size(); ++k) {
     const Branch& branch = programme_.branches[k];
-    if (std::ranges::find(limited_, k, &Limited::branch) != limited_.end()) continue;
+    const auto limited = std::ranges::find(limited_, k, &Limited::branch);
+    const bool is_limited = limited != limited_.end();
+    const Series& least = is_limited ? limited->flow.least : flows[k].least;
     for (int step = 0; step < programme_.steps.count; ++step) {
       const double power = std::hypot(x[programme_.P[k][step]], x[programme_.Q[k][step]]);
-      const double reachable = std::max(most_at(branch, v[branch.i][step]), flows[k].least[step]);
-      if (power <= (1 + precision) * reachable) continue;
-      limited_.push_back({k, flows[k]});
+      const auto most = [&](const Voltages& at) {
+        return precision * std::max(most_at(branch, at[branch.i][step]), least[step]);
+      };
+      if (power <= most(v) || (is_limited && power > most(before))) continue;
+      if (!is_limited) limited_.push_back({k, flows[k]});
+      is_new = true;
       break;
     }
   }
-  return limited_.size() > before;
+  return is_new;
 }
 
 void Ampacities::follow(const Series& x) {

@@ -14,8 +14,9 @@ class Ampacities {
   explicit Ampacities(const Programme& programme) : programme_(programme) {}
 
   /// Limits the lines that a schedule overloads although its units could relieve them. False when
-  /// there are no new ones.
-  bool limit_overloaded(const Series& x, const Voltages& v);
+  /// there are no new ones, and each limit that was kept at the voltages before is kept at those of
+  /// the schedule.
+  bool limit_overloaded(const Series& x, const Voltages& v, const Voltages& before);
 
   /// Adds the limits to a programme with the losses at these voltages. What is above them costs
   /// more than energy.

@@ -65,7 +65,7 @@ class Descent {
 
  private:
   // The units and the exchange as the programme has them, and their balance. Which way a battery
-  // works needs no column: both ways at once never pay.
+  // works needs no column, for both ways at once hardly ever pay.
   void copy_units() {
     const Model& all = programme_.model;
     place_.assign(all.columns(), -1);

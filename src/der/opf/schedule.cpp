@@ -110,6 +110,7 @@ Schedule least_cost(const Programme& programme, const LossCharges& charges,
 /// programme is solved several times, each time
 /// - with the losses at the voltages of the schedule before, until its losses are right, and
 /// - with losses charged more where energy was burnt, until no better powers come of it.
+/// When all that is done, lines that are overloaded get limits, and it begins anew.
 /// Each solve begins where the one before has ended, and leaves time for a further one as soon as
 /// there is a schedule.
 class Approach {
@@ -125,7 +126,9 @@ class Approach {
 
   Schedule run() {
     find_best();
-    while (ampacities_.limit_overloaded(best_->solution.x, best_->v)) {
+    constexpr int most_rounds = 10;
+    for (int round = 0; round < most_rounds; ++round) {
+      if (!ampacities_.limit_overloaded(best_->solution.x, best_->v, v_)) break;
       Schedule overloading = *std::exchange(best_, std::nullopt);
       v_ = overloading.v;
       basis_ = {};  // there are new columns
@@ -178,29 +181,30 @@ class Approach {
     const milp::Budget part = budget_.part(1.0 / std::min(left_, 2));
     ++solves_;
     try {
-      Schedule found = budget_.step([&] {
-        const double gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap);
-        const Series* start = best_ ? &best_->solution.x : nullptr;
-        if (is_free_) {
-          const Laterals laterals(programme_, v_);
-          auto quick = follow_gradients(programme_, v_, laterals, ampacities_, start, gap, part);
-          if (quick) return schedule_of(programme_, v_, laterals, *std::move(quick));
-          is_free_ = false;
-        }
-        return least_cost(
-            programme_, charges_, ampacities_, v_, cuts_, part,
-            {.mip_rel_gap = is_fine ? options_.gap : std::max(options_.gap, rough_gap),
-             .start = best_ ? &best_->solution.x : nullptr,
-             .basis = basis_.rows.empty() ? nullptr : &basis_});
-      });
+      Schedule found = budget_.step(
+          [&] { return solve(part, is_fine ? options_.gap : std::max(options_.gap, rough_gap)); });
       basis_ = found.solution.basis;
       return found;
     } catch (const InfeasibleError& failure) {
       // With losses that were too low there may have been one.
-      const bool is_proven = failure.reason != milp::out_of_time;
+      const bool is_proven =
+          failure.reason == milp::contradictory || failure.reason.starts_with("tension");
       if (!best_ || (is_proven && !has_right_losses(*best_))) throw;
       return std::nullopt;
     }
+  }
+
+  Schedule solve(const milp::Budget& budget, double gap) {
+    const Series* start = best_ ? &best_->solution.x : nullptr;
+    if (is_free_) {
+      const Laterals laterals(programme_, v_);
+      auto found = follow_gradients(programme_, v_, laterals, ampacities_, start, gap, budget);
+      if (found) return schedule_of(programme_, v_, laterals, *std::move(found));
+      is_free_ = false;
+    }
+    return least_cost(
+        programme_, charges_, ampacities_, v_, cuts_, budget,
+        {.mip_rel_gap = gap, .start = start, .basis = basis_.rows.empty() ? nullptr : &basis_});
   }
 
   /// Keeps a schedule unless the one before is better. True when a further solve would find none.
@@ -230,7 +234,7 @@ class Approach {
   Ampacities ampacities_;
   milp::Basis basis_;
   std::optional<Schedule> best_;
-  bool is_free_ = true;  // no limit of the network has mattered so far
+  bool is_free_ = true;  // no voltage has come to its limit so far
   int solves_ = 0;
   int left_ = 1;     // solves for right losses
   int nearer_ = 20;  // solves for better powers where losses are charged more
