@@ -160,6 +160,10 @@ TEST(Devices, GridFollowingInverterChoosesItsCurrent) {
       {{.R = 0.05, .pref = 0.5}, 0.9986, 1, 0.52, 0},
       {{.p_avail = 0.3, .pref = 0.8}, 1, 1, 0.3, 0},
       {{.R = 0.05, .p_avail = 0, .pref = 0.8}, 1.05, 1, -0.192, 0},
+      // Without reserve, its droop keeps to what there is.
+      {{.R = 0.05, .has_reserve = false, .pref = 0.5}, 0.99, 1, 0.5, 0},
+      {{.R = 0.05, .has_reserve = false, .pref = 0.5}, 1.05, 1, 0, 0},
+      {{.R = 0.05, .p_avail = 0.6, .has_reserve = false, .pref = 0.5}, 0.98, 1, 0.6, 0},
       {{.kv = 2, .pref = 0.5, .vref = 1}, 1, 0.95, 0.5 / 0.95, -0.1 / 0.95},
       {{.pref = 0.8}, 1, 0.5, std::sqrt(1.21 - 0.64), -0.8},  // reactive current first
       {{.lvrt = false, .pref = 0.8}, 1, 0.5, 1.1, 0},         // active current first
