@@ -137,6 +137,16 @@ TEST(Devices, GridFormingInverterKeepsItsPowerLimits) {
   EXPECT_EQ(after_step(1.1, -0.00003), -0.00003);
 }
 
+// Its frequency is what the filtered power makes of it, also beyond the limit of 1.
+TEST(Devices, GridFormingInverterReportsNoJumpOfItsPower) {
+  const GridForming inverter{.pref = 0.5, .scale = scale};
+  const auto frequency = [&](double p, double pf) {
+    return inverter.outputs({0, 1, pf, 0, 1, 0, 0, 0}, {1, p, 1}, 0)[3];
+  };
+  for (const double p : {-1.2, 0.5, 1.2}) EXPECT_NEAR(frequency(p, 0.5), 1, 1e-12);
+  EXPECT_NEAR(frequency(1.2, 1.1), 1 - 0.02 * (0.6 + 4 * 0.1), 1e-12);
+}
+
 TEST(Devices, BatteryLimitsItsInverter) {
   const der::Battery battery({.capacity_kwh = 1000, .p_max_kw = 400});
   GridForming inverter{.s_mva = 0.5, .battery = battery, .pref = 0.9, .scale = scale};
