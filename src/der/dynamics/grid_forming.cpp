@@ -75,8 +75,8 @@ void GridForming::give_up(const State& x) {
   const auto [low, high] = range(x);
   const double pf = x[2];
   if (!battery) return;
-  if (high <= 0 && pf > high) stopped_by = "vide";
-  if (low >= 0 && pf < low) stopped_by = "pleine";
+  if (high <= 0 && pf > high) stopped_by = "la batterie est vide";
+  if (low >= 0 && pf < low) stopped_by = "la batterie est pleine";
 }
 
 void GridForming::end_step(State& x, double dt) const {

@@ -74,25 +74,29 @@ class RMSSimulator {
   void act(const Event& event, Recording& recording);
   void connect();
   void solve();
+  void find_network(const std::vector<double>& states, double t);
   void record(Recording& recording);
   void step(double dt);
   void watch(double dt);
 
-  /// A device at whose frequency no network can be run.
-  struct Stray {
-    int place;
-    double since;  ///< s
+  /// Of a device that has gone astray, and has done so until a moment ago.
+  struct Absence {
+    Stray stray;
+    double since, last;  ///< s
   };
-  void note_strays(const std::vector<int>& places);
-  void give_up(const Stray& stray);
+  double patience_with(const Stray& stray) const;
+  void note_strays(const std::vector<Stray>& strays);
+  void give_up(const Absence& absence);
+  std::vector<int> island_of(int place) const;
   std::string lose_island(int place);
+  bool stop_island();
   void take_log(Recording& recording);
 
   System system_;
   std::vector<Complex> V0_;
   std::vector<double> x0_;
   double t_ = 0;  ///< the present
-  std::vector<Stray> strays_;
+  std::vector<Absence> strays_;
   std::vector<bool> is_lost_;  ///< the devices of which that has been said
   std::vector<LogEntry> remarks_;
   std::vector<double> x_;

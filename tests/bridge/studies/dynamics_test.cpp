@@ -201,6 +201,26 @@ TEST(DrawnDynamics, NamesAnIslandThatIsLost) {
   EXPECT_NE(section.find(text), std::string::npos);
 }
 
+// Its load wants 1 MW.
+TEST(DrawnDynamics, NamesABatteryThatHoldsTooLittleForItsPower) {
+  for (const auto& [energy, is_enough] : {std::pair{"0.6", false}, {"2", true}}) {
+    Drawing drawing;
+    drawing.header("t-end", "2").header("record-points", "100");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Switch", element("name", "D"), "1", "2");
+    drawing.add("PVbus",
+                element("name", "batterie") + element("derType", "bess") + element("Sn", "2") +
+                    element("Emax", energy),
+                "2", "N");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    Drawn drawn("<event type='island' line='D' t='0.5'/>" + drawing.text());
+    solve_dynamics(drawn.network, drawn.request);
+    const std::vector<std::string> expected = {
+        "batterie : puissance limitée par son énergie (Emax se vide en une heure au plus vite)"};
+    EXPECT_EQ(drawn.network.warnings, is_enough ? std::vector<std::string>() : expected);
+  }
+}
+
 // Beside a generating set, whatever the load does. Only a battery can give or take more.
 TEST(DrawnDynamics, SunAndWindGiveWhatIsDrawn) {
   const std::string battery = element("Emax", "1");

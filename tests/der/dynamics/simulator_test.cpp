@@ -362,6 +362,44 @@ TEST(Simulation, SaysWhichIslandLeavesEverySensibleFrequency) {
   }
 }
 
+// Far more sun than an island takes drives its voltage up, in bursts or beyond all numbers. Another
+// island beside it is no worse for it.
+TEST(Simulation, SaysWhichIslandHasFarTooMuchSun) {
+  struct Case {
+    double sun;
+    std::function<void(Devices&)> add;
+    const char* remark;
+    bool stops;
+  };
+  const auto battery = [](Devices& devices) {
+    devices.add(GridForming{.bus = 1, .s_mva = 0.25, .name = "batterie"});
+  };
+  const auto tiny_set = [](Devices& devices) {
+    devices.add(SyncGen{.bus = 1, .s_mva = 0.001, .name = "groupe"});
+  };
+  for (const auto& [sun, add, remark, stops] :
+       {Case{0.34, battery, "îlot de batterie : la tension de batterie dépasse 1.5 pu", false},
+        {1, battery, "îlot de batterie : la tension de batterie s'emballe, les sources s'arr",
+         true},
+        {1, tiny_set, "îlot de groupe : la tension de groupe s'emballe, les sources s'arr",
+         true}}) {
+    SCOPED_TRACE(remark);
+    Chain chain(3);
+    chain.net.add_load(1, 0.008);
+    chain.net.add_load(2, 0.5);
+    add(chain.devices);
+    chain.devices.add(GridFollowing{.bus = 1, .s_mva = 1.1 * sun, .p_set = 1 / 1.1});
+    chain.devices.add(GridForming{.bus = 2, .s_mva = 1, .name = "autre"});
+    const Recording recording =
+        chain.run({.t_end = 4, .record_every = 10, .events = {line_trip(0, 1), line_trip(1, 1)}});
+    ASSERT_EQ(recording.remarks.size(), 1u);
+    EXPECT_TRUE(recording.remarks[0].text.starts_with(remark)) << recording.remarks[0].text;
+    EXPECT_NEAR(recording.remarks[0].t, 1, 0.1);
+    EXPECT_EQ(recording.V[1].back() == 0, stops);
+    EXPECT_NEAR(recording.V[2].back(), 1, 0.05);
+  }
+}
+
 // Inverters deliver (E - V)/Z at the voltage that results, shortened to their limit, and find back
 // from a fault that has driven their angles apart.
 TEST(Simulation, IslandRecoversFromLimitedCurrents) {
