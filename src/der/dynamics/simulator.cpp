@@ -217,7 +217,7 @@ double RMSSimulator::patience_with(const Stray& stray) const {
 // An island may swing in and out, its voltage with bursts of some milliseconds.
 void RMSSimulator::note_strays(const std::vector<Stray>& strays) {
   std::erase_if(strays_, [this](const Absence& one) {
-    const double longest_swing = one.stray.sign == Stray::Sign::voltage ? 0.5 : 0.1;  // s
+    const double longest_swing = one.stray.sign == Stray::Sign::voltage ? 1 : 0.1;  // s
     return t_ - one.last > longest_swing;
   });
   for (const Stray& stray : strays) {

@@ -378,7 +378,7 @@ TEST(Simulation, SaysWhichIslandHasFarTooMuchSun) {
     devices.add(SyncGen{.bus = 1, .s_mva = 0.001, .name = "groupe"});
   };
   for (const auto& [sun, add, remark, stops] :
-       {Case{0.34, battery, "îlot de batterie : la tension de batterie dépasse 1.5 pu", false},
+       {Case{0.34, battery, "îlot de batterie : la tension de batterie dépasse 1.3 pu", false},
         {1, battery, "îlot de batterie : la tension de batterie s'emballe, les sources s'arr",
          true},
         {1, tiny_set, "îlot de groupe : la tension de groupe s'emballe, les sources s'arr",
