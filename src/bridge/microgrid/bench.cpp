@@ -119,6 +119,14 @@ Bench::Bench(Network& network, const Request& request)
   }
 }
 
+std::vector<int> Bench::buses() const {
+  std::vector<int> buses;
+  for (std::size_t bus = 0; bus < island.size(); ++bus) {
+    if (island[bus]) buses.push_back(static_cast<int>(bus));
+  }
+  return buses;
+}
+
 Series Bench::frequency(const der::rms::Recording& recording) const {
   Series sum;
   double ratings = 0;

@@ -190,9 +190,7 @@ Recording thinned(Recording recording, std::size_t every) {
 
 std::vector<const Series*> island_voltages(const Bench& bench, const Recording& recording) {
   std::vector<const Series*> voltages;
-  for (std::size_t bus = 0; bus < recording.V.size(); ++bus) {
-    if (bench.island[bus]) voltages.push_back(&recording.V[bus]);
-  }
+  for (const int bus : bench.buses()) voltages.push_back(&recording.V[bus]);
   return voltages;
 }
 
@@ -227,16 +225,19 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
   if (!script) return outcome;
   const Sampling sampling(simulation);
   const double t_end = script->t_end.value_or(simulation.t_end);
-  // All tests may run at the same time. A longer one keeps as much of each second.
-  const double values =
-      der::rms::most_values / static_cast<double>(scripts.size()) * t_end / simulation.t_end;
+  // All tests may run at the same time. A longer one keeps as much of each second. Only T1 shows
+  // more than the island.
+  const bool is_shown = code == "T1";
+  const double share = is_shown ? 1 : 1.0 / static_cast<double>(scripts.size());
   Recording recording;
   try {
-    recording = bench.simulator().run({.t_end = t_end,
-                                       .dt = simulation.dt,
-                                       .record_every = sampling.every,
-                                       .events = script->events,
-                                       .values = values});
+    recording =
+        bench.simulator().run({.t_end = t_end,
+                               .dt = simulation.dt,
+                               .record_every = sampling.every,
+                               .events = script->events,
+                               .values = der::rms::most_values * share * t_end / simulation.t_end,
+                               .buses = is_shown ? std::vector<int>() : bench.buses()});
   } catch (const Error& error) {
     if (error.kind() != ErrorKind::runtime) throw;
     outcome.checks.push_back(
@@ -270,7 +271,7 @@ TestOutcome run_scenario(const std::string& code, const Bench& bench, const Limi
   outcome.t = shown(recording.t);
   outcome.frequency = shown(frequency);
   outcome.v_min = shown(lowest(voltages));
-  if (code == "T1") outcome.recording = thinned(std::move(recording), sampling.thinning);
+  if (is_shown) outcome.recording = thinned(std::move(recording), sampling.thinning);
   return outcome;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -40,10 +41,19 @@ std::vector<const Event*> in_order(const std::vector<Event>& events) {
   return order;
 }
 
+/// The numbers of the buses whose voltages are recorded.
+std::vector<int> recorded_buses(const RunOptions& options, int n) {
+  if (!options.buses.empty()) return options.buses;
+  std::vector<int> all(n);
+  std::iota(all.begin(), all.end(), 0);
+  return all;
+}
+
 /// A record without values. Throws a ValueError when there would be more than allowed.
-Recording blank(const Devices& devices, int buses, std::int64_t samples, double allowed) {
-  double values = buses + 1.0;
-  Recording recording{.V = std::vector<Series>(buses)};
+Recording blank(const Devices& devices, int n, std::size_t buses, std::int64_t samples,
+                double allowed) {
+  double values = static_cast<double>(buses) + 1;
+  Recording recording{.V = std::vector<Series>(n)};
   for (int place = 0; place < devices.size(); ++place) {
     using Names = std::span<const std::string_view>;
     const Names names =
@@ -100,7 +110,9 @@ Recording RMSSimulator::run(const RunOptions& options) {
   dirty = true;
   is_over = false;
 
-  Recording recording = blank(devices, net.n, steps / options.record_every + 1, options.values);
+  recorded_ = recorded_buses(options, net.n);
+  Recording recording =
+      blank(devices, net.n, recorded_.size(), steps / options.record_every + 1, options.values);
   auto event = events.begin();
   for (std::int64_t k = 0; k <= steps; ++k) {
     t_ = static_cast<double>(k) * options.dt;
@@ -175,7 +187,7 @@ Complex RMSSimulator::voltage(int bus) {
 void RMSSimulator::record(Recording& recording) {
   recording.t.push_back(t_);
   const std::span<const Complex> V = system_.voltages();
-  for (std::size_t bus = 0; bus < V.size(); ++bus) {
+  for (const int bus : recorded_) {
     const double magnitude = std::sqrt(std::norm(V[bus]));
     if (!(magnitude <= highest_voltage)) throw diverged(t_);
     recording.V[bus].push_back(magnitude);

@@ -30,6 +30,7 @@ struct RunOptions {
   std::int64_t record_every = 1;   ///< steps
   std::vector<Event> events = {};  ///< those of one time act in the order of the list
   double values = most_values;     ///< how many it may record
+  std::vector<int> buses = {};     ///< whose voltages it records; all when empty
 };
 
 /// Simulates how the devices of a network move after faults, switching and changes of load: steps
@@ -101,6 +102,7 @@ class RMSSimulator {
   std::vector<LogEntry> remarks_;
   std::vector<double> x_;
   bool is_solved_ = false;
+  std::vector<int> recorded_;  ///< buses
   std::vector<double> stage_, k1_, k2_, k3_, k4_;
 };
 
