@@ -182,6 +182,15 @@ TEST(Simulation, TakesSamplesAndEventsAtTheirSteps) {
   EXPECT_EQ(chain.run({.t_end = -1}).t.size(), 0u);
 }
 
+// Only what is recorded counts for the limit.
+TEST(Simulation, RecordsTheBusesThatAreAskedFor) {
+  const Chain chain(100);
+  const Recording recording = chain.run({.t_end = 0.01, .values = 200, .buses = {2}});
+  EXPECT_EQ(recording.V.at(2).size(), 11u);
+  EXPECT_TRUE(recording.V.at(3).empty());
+  EXPECT_TRUE(failure(chain, {.t_end = 0.01, .values = 200}).starts_with("ValueError: trop de"));
+}
+
 // The end of a fault does not clear another one that began on its bus meanwhile.
 TEST(Simulation, FaultsOfOneBusEndSeparately) {
   const Chain chain(2);
