@@ -184,6 +184,7 @@ Events reconnect(const EventData& data, const RMSCase& rms) {
   event.action = [=, begin = std::move(event.action)](RMSSimulator& simulator) {
     begin(simulator);
     log_obstacles(*rows, name, reconnection.t, simulator);
+    rows->wait(name);
   };
   return {event};
 }

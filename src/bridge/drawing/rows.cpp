@@ -19,7 +19,10 @@ Rows::Rows(const SeriesElement& element, const std::vector<Complex>& admittances
 }
 
 void Rows::open(std::string_view name, der::rms::RLine& line) {
-  open_.merge(meant_by(name));
+  for (const Dipole* element : meant_by(name)) {
+    open_.insert(element);
+    waiting_.erase(element);
+  }
   if (!update(line)) line.in_service = false;
 }
 
@@ -30,7 +33,8 @@ void Rows::close(std::string_view name, der::rms::RLine& line) {
 
 std::string Rows::obstacles(std::string_view name) const {
   const Elements meant = meant_by(name);
-  const Elements closed = closed_by(name);
+  Elements closed = closed_by(name);
+  closed.insert(waiting_.begin(), waiting_.end());
   std::vector<std::string> names;
   for (const Row& row : rows_) {
     if (!holds_any(row, meant)) continue;

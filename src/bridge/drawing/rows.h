@@ -21,6 +21,8 @@ class Rows {
   void open(std::string_view name, der::rms::RLine& line);
   /// A switch brings back the lines and transformers in its row, too.
   void close(std::string_view name, der::rms::RLine& line);
+  /// From now on it waits for the moment to close, and keeps nobody else from doing so.
+  void wait(std::string_view name) { waiting_.merge(meant_by(name)); }
   /// What else is open in its row, and would stay so; empty when nothing is.
   std::string obstacles(std::string_view name) const;
 
@@ -39,5 +41,5 @@ class Rows {
   bool update(der::rms::RLine& line) const;
 
   std::vector<Row> rows_;
-  Elements open_;
+  Elements open_, waiting_;
 };
