@@ -39,8 +39,8 @@ std::string Rows::obstacles(std::string_view name) const {
   for (const Row& row : rows_) {
     if (!holds_any(row, meant)) continue;
     for (const Dipole* element : row.elements) {
-      if (open_.contains(element) && !closed.contains(element))
-        names.push_back(element->described());
+      const bool stays_open = open_.contains(element) && !closed.contains(element);
+      if (stays_open) names.push_back(element->described());
     }
   }
   return texts::join(names, ", ");
