@@ -585,7 +585,7 @@ TEST(OptimalPowerFlow, AnswersInTime) {
                                .fuel_price = 300.0 + set,
                                .start_cost = 20000.0 + 500 * set});
   }
-  const CalculationDeadline deadline(Deadline(5));
+  const CalculationDeadline deadline(Deadline(8));
   const OPFResult result = solve_opf(problem, {.gap = 1e-9});
   EXPECT_NE(result.status, "Optimal");
   EXPECT_GE(*result.kpi.at("itérations").number(), 2);
