@@ -94,16 +94,31 @@ void Flows::share_reactive_power(int bus, const UnitColumns& unit, std::size_t s
   }
 }
 
-bool Flows::keep_voltages(const Series& x) const {
-  constexpr double rounding = 1e-6;  // kV²
+std::vector<Flows::Excess> Flows::excesses(const Series& x) const {
+  constexpr double rounding = 1e-6;  // of the squared voltage
+  constexpr double inside = 2e-4;
+  std::vector<Excess> excesses;
   for (const int bus : programme_.tree.order) {
     const Indices& V = programme_.V[bus];
-    for (std::size_t step = 0; step < V.size(); ++step) {
-      if (!(x[V[step]] >= laterals_.lowest(bus)[step] - rounding)) return false;
-      if (!(x[V[step]] <= laterals_.highest(bus)[step] + rounding)) return false;
+    for (int step = 0; step < static_cast<int>(V.size()); ++step) {
+      const double v2 = x[V[step]];
+      const double least = laterals_.lowest(bus)[step] - v2;
+      const double most = laterals_.highest(bus)[step] - v2;
+      if (least <= rounding * v2 && most >= -rounding * v2) continue;
+      excesses.push_back({bus, step, least + inside * v2, most - inside * v2});
     }
   }
-  return true;
+  return excesses;
+}
+
+double Flows::raised(int bus, int supplied) const {
+  std::vector<bool> is_before(programme_.branches.size());
+  for (int k = feeding_[bus]; k >= 0; k = feeding_[programme_.branches[k].i]) is_before[k] = true;
+  double ohm = 0;
+  for (int k = feeding_[supplied]; k >= 0; k = feeding_[programme_.branches[k].i]) {
+    if (is_before[k]) ohm += programme_.branches[k].r;
+  }
+  return 2 * ohm;
 }
 
 }  // namespace der::opf

@@ -25,7 +25,17 @@ class Flows {
   /// rating.
   void share_reactive_power(Series& x) const;
 
-  bool keep_voltages(const Series& x) const;
+  /// A voltage beyond its limits, and by how much it has to change at least and may at most, kV²;
+  /// a little more than that, since other units move, too.
+  struct Excess {
+    int bus, step;
+    double least, most;
+  };
+  std::vector<Excess> excesses(const Series& x) const;
+  bool keep_voltages(const Series& x) const { return excesses(x).empty(); }
+
+  /// By how much a MW supplied to a bus raises the squared voltage of another, kV².
+  double raised(int bus, int supplied) const;
 
  private:
   /// What the source delivers more for each MW and Mvar that a bus draws more, MW.

@@ -53,8 +53,16 @@ class Descent {
       descend(gap, budget);
       hold_directions();
     }
-    if (!flows_.keep_voltages(x_)) return std::nullopt;
-    Solution solution{.objective = cost(x_), .gap = gap_to(bound_)};
+    constexpr int most_rounds = 10;
+    bool is_free = true;
+    for (int round = 0; !flows_.keep_voltages(x_); ++round) {
+      if (round == most_rounds || budget.left() == 0) return std::nullopt;
+      is_free = false;
+      limit_voltages();
+      begin_at(best_elsewhere(budget).x);
+      descend(gap, budget);
+    }
+    Solution solution{.objective = cost(x_), .gap = is_free ? gap_to(bound_) : 1};
     solution.status = solution.gap <= gap ? "Optimal" : milp::out_of_time;
     solution.n_vars = programme_.model.columns();
     solution.n_cons = units_model_.rows();
@@ -146,6 +154,21 @@ class Descent {
       for (std::size_t step = 0; step < excesses[k].size(); ++step) {
         limits[k].most[step] += found.x[excesses[k][step]] + rounding;
       }
+    }
+  }
+
+  // Where a voltage is beyond its limit, the units have to keep to it by their active power.
+  void limit_voltages() {
+    for (const Flows::Excess& excess : flows_.excesses(x_)) {
+      Row row;
+      double supplied = 0;
+      for (const auto& [bus, unit] : units_) {
+        const double raised = flows_.raised(excess.bus, bus);  // for each MW
+        if (raised == 0) continue;
+        row.push_back({place_[unit->p[excess.step]], raised});
+        supplied += raised * x_[unit->p[excess.step]];
+      }
+      units_model_.add_row(row, supplied + excess.least, supplied + excess.most);
     }
   }
 

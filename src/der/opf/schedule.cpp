@@ -199,8 +199,13 @@ class Approach {
     if (is_free_) {
       const Laterals laterals(programme_, v_);
       auto found = follow_gradients(programme_, v_, laterals, ampacities_, start, gap, budget);
-      if (found) return schedule_of(programme_, v_, laterals, *std::move(found));
-      is_free_ = false;
+      is_free_ = found.has_value();
+      if (found) {
+        Schedule schedule = schedule_of(programme_, v_, laterals, *std::move(found));
+        // Reactive power may keep voltages at less cost than the active power that was moved.
+        is_free_ = schedule.solution.gap < 1 || !has_right_losses(schedule);
+        return schedule;
+      }
     }
     return least_cost(
         programme_, charges_, ampacities_, v_, cuts_, budget,
@@ -219,7 +224,10 @@ class Approach {
       v_ = found.v;
       ampacities_.follow(found.solution.x);
     }
-    const bool is_better = is_last || is_nearer || !best_ || found.loss_error <= best_->loss_error;
+    const bool is_better =
+        is_last || is_nearer || !best_ ||
+        (is_right && has_right_losses(*best_) ? found.cost <= best_->cost
+                                              : found.loss_error <= best_->loss_error);
     if (is_better) best_ = std::move(found);
     budget_.found();
     return is_last;

@@ -9,6 +9,7 @@
 #include "base/deadline.h"
 #include "base/error.h"
 #include "der/opf/branches.h"
+#include "der/opf/gradients.h"
 #include "der/opf/plan.h"
 #include "der/opf/programme.h"
 #include "der/opf/reactive_power.h"
@@ -508,39 +509,41 @@ TEST(OptimalPowerFlow, LinesWithoutUnitsAreSolvedBeforehand) {
   }
 }
 
+// Ten houses on a day.
+OPFProblem street(int steps_per_hour, double ampacity) {
+  OPFProblem problem{.feeder = {.source = "0"},
+                     .price_export = {40},
+                     .p_export_max = 10,
+                     .v_source = 1.02,
+                     .dt_h = 1.0 / steps_per_hour};
+  Series sun;
+  for (int step = 0; step < 24 * steps_per_hour; ++step) {
+    const int hour = step / steps_per_hour;
+    problem.load_profile.push_back(hour < 6 ? 0.4 : 1);
+    problem.price_import.push_back(hour >= 17 && hour < 21 ? 180 : 60);
+    sun.push_back(std::max(0.0, 5 * std::sin((hour - 5.5) * 3.14 / 13)));
+  }
+  problem.feeder.add_bus("0", 0.4);
+  for (int house = 1; house <= 10; ++house) {
+    const std::string bus = std::to_string(house);
+    problem.feeder.add_bus(bus, 0.4);
+    problem.feeder.add_line(
+        Line::balanced({.frm = std::to_string(house / 2), .to = bus, .r = 0.02, .x = 0.01}));
+    problem.feeder.lines[0].ampacity = ampacity;
+    problem.feeder.add_load(Load::balanced(bus, 1 + 0.3 * house, 0.2 * house));
+    problem.renewables.push_back({.bus = bus, .p_avail = sun, .s_kva = 5.5});
+    problem.storages.push_back({.bus = bus, .e_kwh = 10, .p_max = 3, .deg_cost = 10});
+  }
+  return problem;
+}
+
 // A street whose quarter hours are as its hours: four times the steps, and found without columns
 // for the network, but as cheap.
 TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
-  const auto day = [](int steps_per_hour, double ampacity) {
-    OPFProblem problem{.feeder = {.source = "0"},
-                       .price_export = {40},
-                       .p_export_max = 10,
-                       .v_source = 1.02,
-                       .dt_h = 1.0 / steps_per_hour};
-    Series sun;
-    for (int step = 0; step < 24 * steps_per_hour; ++step) {
-      const int hour = step / steps_per_hour;
-      problem.load_profile.push_back(hour < 6 ? 0.4 : 1);
-      problem.price_import.push_back(hour >= 17 && hour < 21 ? 180 : 60);
-      sun.push_back(std::max(0.0, 5 * std::sin((hour - 5.5) * 3.14 / 13)));
-    }
-    problem.feeder.add_bus("0", 0.4);
-    for (int house = 1; house <= 10; ++house) {
-      const std::string bus = std::to_string(house);
-      problem.feeder.add_bus(bus, 0.4);
-      problem.feeder.add_line(
-          Line::balanced({.frm = std::to_string(house / 2), .to = bus, .r = 0.02, .x = 0.01}));
-      problem.feeder.lines[0].ampacity = ampacity;
-      problem.feeder.add_load(Load::balanced(bus, 1 + 0.3 * house, 0.2 * house));
-      problem.renewables.push_back({.bus = bus, .p_avail = sun, .s_kva = 5.5});
-      problem.storages.push_back({.bus = bus, .e_kwh = 10, .p_max = 3, .deg_cost = 10});
-    }
-    return problem;
-  };
   double free = 0;
   for (const double ampacity : {INF, 50.0}) {
-    const OPFResult hours = solve_opf(day(1, ampacity));
-    const OPFResult quarters = solve_opf(day(4, ampacity));
+    const OPFResult hours = solve_opf(street(1, ampacity));
+    const OPFResult quarters = solve_opf(street(4, ampacity));
     EXPECT_LT(*quarters.kpi.at("contraintes").number(), 2 * *hours.kpi.at("contraintes").number());
     EXPECT_EQ(quarters.status, "Optimal");
     EXPECT_EQ(quarters.remarks, std::vector<std::string>()) << "no overload";
@@ -555,6 +558,30 @@ TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
         EXPECT_NEAR(std::min(battery.pc[step], battery.pd[step]), 0, 1e-6) << step;
       }
     }
+  }
+}
+
+// Sales raise the voltage, and batteries that charge lower it.
+TEST(OptimalPowerFlow, MovesActivePowerWhereVoltagesAskForIt) {
+  OPFProblem problem = street(4, INF);
+  double before = -INF;
+  for (const double v_max : {1.05, 1.0203}) {
+    problem.v_max = v_max;
+    const opf::Programme programme(problem);
+    const opf::Voltages v(programme.tree.names.size(), Series(96, std::pow(1.02 * 0.4, 2)));
+    const opf::Laterals laterals(programme, v);
+    const auto found = opf::follow_gradients(programme, v, laterals, opf::Ampacities(programme),
+                                             nullptr, 1e-3, milp::Budget());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->optimal(), v_max > 1.03) << "reactive power may do it for less";
+    EXPECT_GT(found->objective, before + 1);
+    before = found->objective;
+    double highest = 0;
+    for (const opf::Indices& columns : programme.V) {
+      highest = std::max(highest, std::ranges::max(found->values(columns)));
+    }
+    EXPECT_LE(std::sqrt(highest) / 0.4, v_max + 1e-5);
+    EXPECT_GT(std::sqrt(highest) / 0.4, 1.0201);
   }
 }
 
