@@ -22,9 +22,9 @@ bool raise_all(std::vector<compensation::Compensator>& banks,
 
 }  // namespace
 
-void normalize(Network& network, bool moves_taps) {
+void normalize(Network& network) {
   compensation::normalize(network);
-  tapchanger::normalize(network, moves_taps);
+  tapchanger::normalize(network);
   induction::normalize(network);
   dfig::normalize(network);
 }
