@@ -14,11 +14,6 @@ void Network::warnOnce(const std::string& text) {
   if (!known_warnings_.contains(text)) warnings.push_back(text);
 }
 
-void Network::warnOf(const char* text, std::vector<std::string> names) {
-  if (names.empty()) return;
-  warnings.push_back(texts::format(text, {texts::enumeration(std::move(names))}));
-}
-
 void Network::checkResults() {
   if (!errorMessage.empty()) return;
   for (const Dipole* dipole : networkComponents) {

@@ -80,8 +80,6 @@ class Network {
 
   /// Adds a warning that the answer does not hold yet.
   void warnOnce(const std::string& text);
-  /// Adds a warning that names several elements, unless there are none.
-  void warnOf(const char* text, std::vector<std::string> names);
 
   /// Makes it an error when a current or voltage came out infinite or undefined, which an answer
   /// would show as 0.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/texts.h"
+#include "circuit/remarks.h"
 
 namespace {
 
@@ -20,8 +21,8 @@ void warn_of_shared_ports(Network& network, const PortsById& by_id) {
     shared.push_back(texts::format("%d (%s, %s)",
                                    {id, previous->owner().described(), port->owner().described()}));
   }
-  network.warnOf("ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
-                 std::move(shared));
+  warn_of(network, "ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
+          std::move(shared));
 }
 
 // Of several ports with one Id, the first drawn has it.
@@ -71,8 +72,8 @@ void join_at_missing(Network& network, PortsById missing) {
     }
     named.push_back(texts::format("%d (%s)", {first->first, texts::enumeration(std::move(by))}));
   }
-  network.warnOf("ports absents du dessin, où ne se rejoignent que ceux qui les nomment : %s",
-                 std::move(named));
+  warn_of(network, "ports absents du dessin, où ne se rejoignent que ceux qui les nomment : %s",
+          std::move(named));
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "bridge/studies/opf.h"
 #include "bridge/vpp/vpp.h"
 #include "circuit/capacitors.h"
+#include "circuit/remarks.h"
 #include "circuit/returns.h"
 #include "circuit/supply.h"
 #include "loadflow/regulation.h"
@@ -60,7 +61,8 @@ void check_buses(Network& network) {
       loads.push_back(dipole->described());
     }
   }
-  network.warnOf(
+  warn_of(
+      network,
       "une charge de load flow ne consomme rien dans un circuit linéaire (dessiner une impédance) "
       ": %s",
       std::move(loads));

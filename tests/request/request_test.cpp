@@ -159,13 +159,15 @@ TEST(CreateNetwork, NamesTheIdsThatTwoElementsShare) {
 
 // The element with the ports 7 and 8 was deleted between a, b and c.
 TEST(CreateNetwork, NeighboursOfADeletedElementStayJoined) {
-  const auto resistor = [](const char* name, const std::string& both_ports) {
-    return dipole("Resistor", "<name>" + std::string(name) + "</name>", both_ports);
+  const auto resistor = [](const std::string& id, const std::string& name,
+                           const std::string& both_ports) {
+    return dipole("Resistor", "<Id>" + id + "</Id><name>" + name + "</name>", both_ports);
   };
   Network network;
-  create_network(network, Request("<dipoles>" + resistor("a", port(1, "[8]") + port(2, "[7, 1]")) +
-                                  resistor("b", port(3, "[7]") + port(4, "[0]")) +
-                                  resistor("c", port(5, "[7]") + port(6, "[-1]")) + "</dipoles>"));
+  create_network(network,
+                 Request("<dipoles>" + resistor("1", "a", port(1, "[8]") + port(2, "[7, 1]")) +
+                         resistor("2", "b", port(3, "[7]") + port(4, "[0]")) +
+                         resistor("3", "c", port(5, "[7]") + port(6, "[-1]")) + "</dipoles>"));
   const auto& all = network.networkComponents;
   EXPECT_EQ(all[1]->portIn.connectedPorts().size(), 3);
   EXPECT_TRUE(all[1]->portIn.isConnectedToPort(all[2]->portIn));
@@ -179,12 +181,13 @@ TEST(CreateNetwork, NeighboursOfADeletedElementStayJoined) {
 // Port 4 is the end of the line; the return of the loads is port 1.
 TEST(CreateNetwork, NamesLoadsApartFromTheNeutral) {
   const std::string loads =
-      dipole("PQbus", "<name>village</name>", port(5, "[4]") + port(6, "[1]")) +
-      dipole("PQbus", "<name>farm</name>", port(7, "[9]") + port(8, "[1]"));
-  const Request request(
-      "<dipoles>" + dipole("SlackBus", "<V>20</V>", port(1, "[]") + port(2, "[]")) +
-      dipole("Impedance", "<R>1</R>", port(3, "[2]") + port(4, "[]")) +
-      dipole("Impedance", "<R>1</R>", port(10, "[4]") + port(9, "[]")) + loads + "</dipoles>");
+      dipole("PQbus", "<Id>1</Id><name>village</name>", port(5, "[4]") + port(6, "[1]")) +
+      dipole("PQbus", "<Id>2</Id><name>farm</name>", port(7, "[9]") + port(8, "[1]"));
+  const Request request("<dipoles>" +
+                        dipole("SlackBus", "<V>20</V>", port(1, "[]") + port(2, "[]")) +
+                        dipole("Impedance", "<Id>1</Id><R>1</R>", port(3, "[2]") + port(4, "[]")) +
+                        dipole("Impedance", "<Id>2</Id><R>1</R>", port(10, "[4]") + port(9, "[]")) +
+                        loads + "</dipoles>");
   for (const auto& [neutral, warnings] :
        {std::pair(1, std::vector<std::string>{}),
         {4, {"charges non reliées au neutre (<neutral-port-Id>) : farm"}}}) {
