@@ -8,18 +8,21 @@
 #include <fstream>
 #include <vector>
 
+#include "certificate.h"
 #include "client.h"
 #include "folder.h"
 #include "server/command_line.h"
 
 namespace {
 
+const std::string own_program =
+    std::filesystem::read_symlink("/proc/self/exe").string() + " program ";
+
 // The program as a user starts it.
 class Halvorstranden : public Program {
  public:
   explicit Halvorstranden(const std::string& arguments, const std::string& preparation = ":")
-      : Program(std::filesystem::read_symlink("/proc/self/exe").string() + " program " + arguments,
-                preparation) {}
+      : Program(own_program + arguments, preparation) {}
 };
 
 TEST(CommandLine, Defaults) {
@@ -153,6 +156,16 @@ TEST(Program, CanBeStoppedWhileItWaitsForItsPrivateKey) {
     program.signal(SIGINT);
   }
   EXPECT_EQ(program.rest(), "");
+}
+
+TEST(Program, SaysThatItCannotAskForThePasswordOfItsKey) {
+  const Folder folder;
+  write_certificate(folder / "server.pem", EVP_EC_gen("P-256"), "secret");
+  // Without a terminal, as a service is started.
+  Program program("setsid --wait " + own_program + " --port 0 --tls-cert " + folder / "server.pem" +
+                  " < /dev/null");
+  EXPECT_TRUE(program.rest().ends_with("pas de terminal pour en demander le mot de passe\n"));
+  EXPECT_EQ(program.end(), 1);
 }
 
 TEST(Program, TheSessionTokenIsNotInherited) {
