@@ -143,6 +143,9 @@ TEST_F(ExchangeTest, WhoeverTakesNothingOfHisAnswerLosesItToOthers) {
   server_.service.departures.memory = 25'000'000;
   Client still(server_.port()), slow(server_.port());
   for (Client* client : {&still, &slow}) {
+    // The system would take megabytes for a client that doesn't read.
+    const int little = 65536;
+    setsockopt(client->socket(), SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
     client->send(request);
     client->receive(1);
   }
