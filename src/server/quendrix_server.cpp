@@ -51,10 +51,11 @@ void QuendrixServer::require_place() {
   }
 }
 
-// There is room when some client has been served, or turns out to keep silent.
+// There is room when some client has been served, or turns out to keep silent. One in a hundred goes
+// at a time, since thousands may be waiting.
 void QuendrixServer::make_room() {
   std::unique_lock lock(mutex_);
-  service.reception.end_silent();
+  for (int k = 0; k <= running_ / 100; ++k) service.reception.end_silent();
   ended_.wait_for(lock, turn);
 }
 

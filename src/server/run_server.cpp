@@ -21,9 +21,11 @@ namespace {
 // How long answers that are under way may take once the server has been stopped.
 constexpr double farewell_seconds = 2;
 
-// What the server opens itself: the port, the console, the key file. Each client holds one, and
-// each calculation process up to three.
-constexpr int own_descriptors = 20;
+// Each holds a descriptor. The others are for the calculation processes, of which each may need
+// three, the port, the console and the key file.
+int most_clients(long descriptors, long workers) {
+  return static_cast<int>(std::max(1L, descriptors - 3 * std::max(0L, workers) - 20));
+}
 
 std::string banner(const Options& options, int port, int workers) {
   const std::string calculation =
@@ -42,9 +44,8 @@ int run_server(const Options& options) {
   const int cores = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
   const int workers = options.workers.value_or(cores);
 
-  const int descriptors = allow_most_descriptors();
   QuendrixServer server(options.host, options.port);
-  server.most_clients = std::max(1, descriptors - own_descriptors - 3 * workers);
+  server.most_clients = most_clients(allow_most_descriptors(), workers);
   if (!options.tls_cert.empty()) {
     server.tls.emplace(options.tls_cert,
                        options.tls_key.empty() ? options.tls_cert : options.tls_key);
