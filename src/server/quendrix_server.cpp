@@ -51,8 +51,8 @@ void QuendrixServer::require_place() {
   }
 }
 
-// There is room when some client has been served, or turns out to keep silent. One in a hundred goes
-// at a time, since thousands may be waiting.
+// There is room when some client has been served, or turns out to keep silent. One in a hundred
+// goes at a time, since thousands may be waiting.
 void QuendrixServer::make_room() {
   std::unique_lock lock(mutex_);
   for (int k = 0; k <= running_ / 100; ++k) service.reception.end_silent();
