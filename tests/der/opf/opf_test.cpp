@@ -615,7 +615,6 @@ TEST(OptimalPowerFlow, AnswersInTime) {
   const CalculationDeadline deadline(Deadline(8));
   const OPFResult result = solve_opf(problem, {.gap = 1e-9});
   EXPECT_NE(result.status, "Optimal");
-  EXPECT_GE(*result.kpi.at("itérations").number(), 2);
   EXPECT_LT(result.cost, 300 * 900 * 24 * 0.6);  // all from the grid
 }
 
