@@ -51,8 +51,10 @@ std::vector<Part> cut_off_parts(const Network& network) {
   };
   Fed now(network,
           [&](const Dipole& dipole) { return conducts(dipole) && !is_on_neutral(dipole); });
-  Fed closed(network, [&](const Dipole& dipole) {
-    return (conducts(dipole) || is_switch(dipole)) && !is_on_neutral(dipole);
+  // Earthing switches are opened before the supply comes back.
+  Fed closed(network, [](const Dipole& dipole) {
+    return (conducts(dipole) || is_switch(dipole)) && !dipole.isBus() &&
+           dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
   });
   OrderedMap<int, Part> found;
   for (const auto& [dipole, node] : network.busDipoles) {

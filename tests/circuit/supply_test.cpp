@@ -65,4 +65,18 @@ TEST_F(Feeders, EarthingSwitches) {
   EXPECT_EQ(parts().size(), 1);
 }
 
+// What hangs on a line that is switched off and earthed at its head is off, too.
+TEST_F(Feeders, EarthedLinesAreCutOff) {
+  Dipole& isolator = network.add("Switch", "isolator");
+  Dipole& earthing = network.add("Switch", "earthing");
+  Dipole& overhead = kinds::Impedance(network, {1, 1});
+  Dipole& hamlet = kinds::PQbus(network, {.Pload = 1}, "hamlet");
+  isolator.R = INF;
+  join({&line.portOut, &isolator.portIn});
+  join({&isolator.portOut, &earthing.portIn, &overhead.portIn});
+  join({&overhead.portOut, &hamlet.portIn});
+  join({&slack.portOut, &earthing.portOut, &hamlet.portOut});
+  EXPECT_EQ(parts(), std::vector<supply::Part>({{&hamlet}}));
+}
+
 }  // namespace

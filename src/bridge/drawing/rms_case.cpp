@@ -193,6 +193,13 @@ bool may_run(const supply::Part& island) {
          std::ranges::any_of(island, [](const Dipole* dipole) { return dipole->Pload > 0; });
 }
 
+// By how much the power that is drawn in an island misses its balance, MW.
+double imbalance(const supply::Part& island) {
+  double sum = 0;
+  for (const Dipole* dipole : island) sum += dipole->Pgen - dipole->Pload;
+  return std::abs(sum);
+}
+
 RMSCase case_of(Network& network, const Request& request) {
   Topology topology(network);
   const double sb = strict::number(request, "dyn-sbase", network.Sbase);
@@ -223,6 +230,7 @@ RMSCase case_of(Network& network, const Request& request) {
 
 }  // namespace
 
+// An island behind an open switch goes on where its own sets just feed it.
 RMSCase build_rms(Network& network, const Request& request) {
   std::vector<supply::Part> islands = supply::cut_off_parts(network);
   const auto first_off = std::ranges::partition(islands, may_run).begin();
@@ -231,6 +239,7 @@ RMSCase build_rms(Network& network, const Request& request) {
   for (;;) {
     RMSCase rms = case_of(network, request);
     if (islands.empty()) return rms;
+    auto unfed = islands.end();
     try {
       der::rms::power_flow(rms.sim.net, rms.sim.devices);
       return rms;
@@ -240,11 +249,13 @@ RMSCase build_rms(Network& network, const Request& request) {
           return bus_of(*dipole->getBusIndex()) == failure.bus;
         });
       };
-      const auto island = std::ranges::find_if(islands, lacks_power);
-      if (island == islands.end()) throw;
-      supply::leave_out(network, {*island});
-      islands.erase(island);
+      unfed = std::ranges::find_if(islands, lacks_power);
+      if (unfed == islands.end()) throw;
+    } catch (const Error&) {  // no solution: most likely the voltage of an island collapses
+      unfed = std::ranges::max_element(islands, {}, imbalance);
     }
+    supply::leave_out(network, {*unfed});
+    islands.erase(unfed);
   }
 }
 
