@@ -32,8 +32,12 @@ void require_demand(const Topology& topology) {
     return dipole->kind() == Kind::PVbus || dipole->equipment == Equipment::ev ||
            dipole->Pload != 0 || dipole->Pgen != 0;
   };
+  const auto draws = [&](const auto& shunt) {
+    return shunt.second.real() > 0 && !topology.is_idle(shunt.first);
+  };
   if (std::ranges::any_of(topology.bus_dipoles, &Dipole::isCutOff) &&
-      std::ranges::none_of(topology.bus_dipoles, takes_part)) {
+      std::ranges::none_of(topology.bus_dipoles, takes_part) &&
+      std::ranges::none_of(topology.shunt, draws)) {
     throw refusal("aucune charge alimentée");
   }
 }
