@@ -76,6 +76,18 @@ TEST_F(MotorsOnALine, NetworkTooWeakForItsMotor) {
   EXPECT_TRUE(dipole.out_tags.empty());
 }
 
+TEST_F(MotorsOnALine, BlamesTheMotorThatIsTooMuch) {
+  motor({}, "pompe");
+  Dipole& far = grid.on(3, kinds::PQbus(grid, {}, "broyeur"));
+  far.equipment = Equipment::motor;
+  far.extra = {{"imSn", 10.0}};
+  grid.line(2, 3, {0, 10});
+  solve(0.01);
+  EXPECT_FALSE(*grid.converged);
+  ASSERT_EQ(grid.warnings.size(), 1);
+  EXPECT_TRUE(grid.warnings[0].starts_with("machine asynchrone broyeur : ")) << grid.warnings[0];
+}
+
 // Beside a locked rotor the line can't carry the other load.
 TEST_F(MotorsOnALine, StalledMotorBringsTheVoltageDown) {
   motor({{"imLoad", 2.5}, {"imLoadExp", 0.0}});
