@@ -20,6 +20,9 @@ struct LineSection {
 struct Line {
   std::string name;                   ///< as its first section writes it
   std::vector<LineSection> sections;  ///< from the start of the line to its end
+  /// False where sections without `lineSpan` neither follow one another nor stand side by side:
+  /// each counts for the whole line.
+  bool is_clear = true;
 };
 
 /// The lines by their `equipment::name_key`.

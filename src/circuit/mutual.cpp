@@ -128,6 +128,13 @@ class Resolver {
   }
 
   void couple(const Line& a, const Line& b, const Coupling& coupling) {
+    for (const Line* line : {&a, &b}) {
+      if (line->is_clear) continue;
+      warnings_.push_back(texts::format(
+          "couplage homopolaire %s – %s : tronçons de %s qui ne se suivent pas, chacun compté pour "
+          "toute la ligne (lineSpan absent)",
+          {a.name, b.name, line->name}));
+    }
     const bool against = run_against_each_other(a, b, coupling.sense);
     for (const LineSection& section_a : a.sections) {
       for (const LineSection& section_b : b.sections) {

@@ -35,7 +35,7 @@ TEST(Mutual, ReadsSpansAndCouplings) {
 }
 
 // Sections of one line between points, with the part that each covers and its direction. A closed
-// coupler joins A and Z.
+// coupler joins A and Z, an open switch stands between M and N.
 TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
   struct Section {
     char from, to;
@@ -47,6 +47,7 @@ TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
   const struct {
     const char* what;
     std::vector<Section> sections;
+    bool is_clear = true;
   } cases[] = {
       {"in a row, one drawn the other way",
        {{'B', 'C', 3, {0.1, 0.4}, 1}, {'B', 'A', 1, {0, 0.1}, -1}, {'C', 'D', 6, {0.4, 1}, 1}}},
@@ -54,10 +55,13 @@ TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
        {{'C', 'B', 3, {0.6, 0.9}, 1}, {'B', 'A', 1, {0.9, 1}, 1}, {'C', 'D', 6, {0, 0.6}, -1}}},
       {"ends joined by a coupler", {{'A', 'B', 3, {0, 0.75}, 1}, {'Z', 'B', 1, {0.75, 1}, -1}}},
       {"side by side", {{'A', 'B', 3, whole, 1}, {'A', 'B', 1, whole, 1}}},
-      {"branched", {{'A', 'B', 3, whole, 1}, {'B', 'C', 1, whole, 1}, {'B', 'D', 1, whole, 1}}},
-      {"apart", {{'A', 'B', 3, whole, 1}, {'C', 'D', 1, whole, 1}, {'D', 'C', 1, whole, 1}}},
+      {"branched",
+       {{'A', 'B', 3, whole, 1}, {'B', 'C', 1, whole, 1}, {'B', 'D', 1, whole, 1}},
+       false},
+      {"apart", {{'A', 'B', 3, whole, 1}, {'C', 'D', 1, whole, 1}, {'D', 'C', 1, whole, 1}}, false},
+      {"open on its way", {{'A', 'M', 3, {0, 0.75}, 1}, {'B', 'N', 1, {0.75, 1}, -1}}},
   };
-  for (const auto& [what, sections] : cases) {
+  for (const auto& [what, sections, is_clear] : cases) {
     Network network;
     std::map<char, Port*> points;
     const auto draw = [&](Dipole& dipole, char from, char to) {
@@ -70,10 +74,14 @@ TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
       draw(dipole, section.from, section.to);
     }
     draw(network.add("Switch"), 'A', 'Z');
+    Dipole& open = network.add("Switch");
+    open.R = INF;
+    draw(open, 'M', 'N');
     network.findNodes();
     ContactDistances distances(network);
     const Line line = find_lines(network, distances).at("L");
     ASSERT_EQ(line.sections.size(), sections.size());
+    EXPECT_EQ(line.is_clear, is_clear) << what;
     double start = 0;
     for (const LineSection& found : line.sections) {
       const Section& expected = sections[found.dipole->number];
