@@ -50,6 +50,9 @@ class Fault {
   /// Null when the network has no such line.
   const Line* line(std::string_view name) const;
 
+  /// The terminals at which a line ends that branches; none where it has only two ends.
+  std::vector<const Port*> ends_of_branches(const Line& line) const;
+
   /// The elements that make up a transformer: those that name it in trafoName, by Id, or else those
   /// that have its name, in the order of the network.
   const Dipoles& transformer(std::string_view name) const;

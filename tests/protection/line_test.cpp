@@ -126,6 +126,31 @@ TEST(DifferentialOnALine, ZoneEndsAtTheBreakers) {
   }
 }
 
+// A line with a branch to a third busbar, fed from both ends: currents pass through to either.
+TEST(DifferentialOnALine, CountsTheEndOfABranch) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  const std::string relay = element("diffLine", "L") + element("protType", "diff");
+  const std::string section = element("R_X", "[0.2, 0.2]") + element("lineId", "L");
+  drawing.add("SlackBus", element("Xd", "2"), "A", "N");
+  drawing.add("Switch", relay, "A", "A1");
+  drawing.add("Impedance", section, "A1", "M");
+  drawing.add("Impedance", section, "M", "C");
+  drawing.add("Impedance", section, "B1", "M");
+  drawing.add("Switch", relay, "B1", "B");
+  drawing.add("PVbus", element("Xd", "3"), "B", "N");
+  drawing.add("Switch", relay, "C", "C1");
+  drawing.add("PQbus", "", "C1", "N");
+  for (const std::string place : {"A", "A1", "M", "B1", "B", "C", "C1"}) {
+    const bool inside = place != "A" && place != "B" && place != "C1";
+    const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    for (const protection::Device& device : result->devices) {
+      EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6) << place << device.name;
+    }
+  }
+}
+
 // A cable that hangs on its far end alone: the relay there trips, and the open breaker has nothing
 // left to open.
 TEST(DifferentialOnALine, OpenBreakerTripsNothing) {
