@@ -54,8 +54,16 @@ void solve_load_flow(Network& network, std::unique_ptr<Method> method,
   };
   const auto with_banks = [&] { return compensation::solve_load_flow(banks, flow, with_machines); };
   const auto with_taps = [&] { return tapchanger::solve_load_flow(changers, flow, with_banks); };
-  // A network may need its capacitors and taps to carry its loads at all.
-  if (!with_taps() && raise_all(banks, changers)) with_taps();
+  // A network may need its capacitors and taps to carry its loads at all. Then the taps, whose
+  // steps are smaller, are the first to lower the voltages again.
+  if (!with_taps() && raise_all(banks, changers)) {
+    auto raised = banks;
+    for (SteppedRegulator& bank : raised) bank.automatic = false;
+    tapchanger::solve_load_flow(
+        changers, flow, [&] { return compensation::solve_load_flow(raised, flow, with_machines); });
+    for (SteppedRegulator& changer : changers) changer.pumps = false;
+    with_taps();
+  }
 
   generators.share();
   flow.write_results();

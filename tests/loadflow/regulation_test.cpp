@@ -56,6 +56,25 @@ TEST(Regulation, TheSameAgain) {
   }
 }
 
+// The load needs both steps of its bank. With the lowest tap they lift the voltage out of its band,
+// from where one step less would drop it by a fifth.
+TEST(Regulation, LowersARaisedVoltageByItsTaps) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  grid.line(1, 2, {0.146, 0.731});
+  Dipole& transformer = grid.line(2, 3, {0, 0.575});
+  transformer.extra = {{"tapMode", "auto"}};
+  Dipole& load = grid.on(3, kinds::PQbus(grid, {.Pload = 26, .Qload = 13}));
+  Dipole& bank = grid.on(3, kinds::PQbus(grid));
+  bank.equipment = Equipment::capbank;
+  bank.extra = {{"capSteps", 2}, {"capQstep", 7.7}, {"capMode", "auto"}, {"capBand", 0.08}};
+  grid.regulate();
+  EXPECT_EQ(tag(bank, "cap-step"), 2);
+  EXPECT_GT(tag(transformer, "tap-pos"), -8);
+  EXPECT_NEAR(load.solved->V, 10, 0.1);
+  EXPECT_TRUE(grid.warnings.empty());
+}
+
 // A generator at its limit misses no voltage that its neighbour holds.
 TEST(Regulation, SaysWhoHoldsTheVoltage) {
   Grid grid;
