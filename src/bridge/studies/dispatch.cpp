@@ -73,6 +73,7 @@ std::string solve_dispatch(Network& network, const Request& request) {
   site.problem.reserve_ren_frac = strict::number(request, "reserve-ren", 0.2);
   if (on_grid) site.problem.grid = site.grid(request);
   const DispatchResult result = der::dispatch::solve_dispatch(site.problem, {.same_names = true});
+  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   site.show(result.schedule);
   if (on_grid) slack.out_tags = {{"Pt", megawatts(exchange(result.schedule))}};
   return section_of(network, result);

@@ -266,6 +266,7 @@ std::string solve_vpp(Network& network, const Request& request) {
       response ? with_events(plant.problem, *response) : plant.problem,
       {.start = response ? &response->reference.series : nullptr, .same_names = true});
 
+  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);
   Indicators kpi = result.kpi;

@@ -43,4 +43,8 @@ inline Solution search(Model& model, const Hints& hints, const SolveOptions& opt
   return search(model, hints, Budget(longest).part(options.time_limit / longest), options);
 }
 
+/// A plan with the best for everything that its integer columns leave open, as far as there is
+/// time.
+Solution adapt(Model& model, const Hints& hints, const Budget& budget, const Series& plan);
+
 }  // namespace der::milp
