@@ -134,7 +134,7 @@ Solution plan_long_horizon(Programme& m, const milp::Hints& hints, const Budget&
   }
   const int keep = std::max(24, steps_ahead(m));
   const Series x = milp::plan_in_windows(
-      m.model, hints, timeline_of(m), 2 * keep, keep, budget.part(0.75),
+      m.model, hints, timeline_of(m), 2 * keep, keep, Budget(0.75 * budget.left()),
       [&](milp::Window& window, const Budget& part) {
         window.hints.add_broken = keep_apart(window.hints.opposites);
         milp::Requirement there = reserve;

@@ -127,6 +127,7 @@ struct Solution {
   int n_int = 0;
   Series x;                            ///< every column; integers may be off by rounding
   Basis basis;                         ///< of a linear solve
+  Series prices;                       ///< of its rows: what one more in the bound adds to the cost
   OrderedMap<std::string, int> first;  ///< first column of each block, in their order
 
   bool optimal() const { return remark_on(status).empty(); }

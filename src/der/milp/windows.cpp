@@ -138,11 +138,16 @@ Series plan_in_windows(const Model& whole, const Hints& hints, const Timeline& t
                        const std::function<Solution(Window&, const Budget&)>& solve) {
   Rolling rolling(whole, hints, timeline);
   const int steps = timeline.steps;
-  for (int first = 0, next = 0; next < steps; first = next) {
+  const double all = budget.left();
+  int planned = 0;  // windows
+  for (int first = 0, next = 0; next < steps; first = next, ++planned) {
     const int end = steps - first < look + keep ? steps : first + look;
     next = end == steps ? steps : first + keep;
     Window window = rolling.window(first, end);
     const double left = 1 + static_cast<double>(steps - end) / keep;
+    // Far behind time, any plan has to do.
+    const double usual = (all - budget.left()) / std::max(planned, 1);
+    if (budget.left() / left < usual / 2) window.hints.fixed_costs = false;
     rolling.decide(window, solve(window, budget.part(1 / left)).x);
   }
   return std::move(rolling).point();

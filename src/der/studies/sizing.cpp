@@ -1,5 +1,6 @@
 #include "der/studies/sizing.h"
 
+#include "base/numbers.h"
 #include "der/milp/model.h"
 #include "der/sizing/sizing.h"
 #include "der/studies/json_fields.h"
@@ -117,6 +118,10 @@ json::Object sizing(const json::Object& document) {
   const SizingResult result = solve_sizing(problem);
   json::Object entries;
   add_remark(entries, milp::remark_on(result.status));
+  if (result.missing_reserve > 1e-3) {
+    add_remark(entries, "réserve tournante incomplète : il manque jusqu'à " +
+                            numbers::fixed(result.missing_reserve, 1) + " kW");
+  }
   entries["sizes"] = sizes_entry(result.sizes);
   entries["annual_cost"] = to_json(result.annual_cost);
   entries["npc"] = to_json(result.npc);
