@@ -103,7 +103,7 @@ struct Drawn : Network {
     networkNeutralPortId = extractNetworkNeutralPortId(request);
     Ubase = request.header("grid-voltage").number().value() / 1000;
     create_network(*this, request);
-    regulation::normalize(*this, true);
+    regulation::normalize(*this);
     getAdmittanceMatrix();
   }
 };

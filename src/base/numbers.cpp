@@ -117,6 +117,17 @@ std::optional<std::int64_t> parse_integer(std::string_view text) {
   return value;
 }
 
+bool has_decimal_commas(std::string_view list) {
+  if (list.find('.') != std::string_view::npos) return false;
+  int commas = 0;
+  for (std::size_t place = 0; (place = list.find(',', place)) != std::string_view::npos; ++commas) {
+    const char next = ++place < list.size() ? list[place] : ' ';
+    const bool is_within = next >= '0' && next <= '9';
+    if (is_within != (commas % 2 == 0)) return false;
+  }
+  return commas > 1 && commas % 2 == 1;
+}
+
 std::optional<std::int64_t> truncate(double x) {
   // 2^63 is the first double above the range; its negative is the lowest integer itself.
   constexpr double limit = 9223372036854775808.0;

@@ -33,13 +33,8 @@ ContactDistances::Contacts::Contacts(const Network& network)
   }
 }
 
-bool ContactDistances::are_joined(const Port& a, const Port& b) {
-  Groups& joined = contacts().joined;
-  return joined.of(place(a)) == joined.of(place(b));
-}
-
 std::optional<int> ContactDistances::between(const Port& a, const Port& b) {
-  if (!are_joined(a, b)) return std::nullopt;
+  if (point(a) != point(b)) return std::nullopt;
   auto& [joined, metered, behind_switches] = contacts();
   const int end = metered.of(place(b));
   std::vector<int> reached{metered.of(place(a))};

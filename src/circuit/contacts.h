@@ -6,6 +6,7 @@
 
 #include "base/groups.h"
 #include "circuit/network.h"
+#include "circuit/parts.h"
 
 /// Groups of terminals, by their place, between which nothing but closed switches and ammeters
 /// stands. The neutral counts as a point of its own.
@@ -17,7 +18,8 @@ class ContactDistances {
  public:
   explicit ContactDistances(const Network& network) : network_(network) {}
 
-  bool are_joined(const Port& a, const Port& b);
+  /// The same number for all terminals that are joined.
+  int point(const Port& port) { return contacts().joined.of(place(port)); }
   /// The closed switches on the shortest way; ammeters count for nothing. Absent when more than
   /// contacts lies between the terminals.
   std::optional<int> between(const Port& a, const Port& b);

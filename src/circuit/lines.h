@@ -9,7 +9,8 @@
 #include "circuit/network.h"
 
 /// Elements of the drawing that say in `lineId` of which line they are a section, and in `lineSpan`
-/// which part of its length they cover.
+/// which part of its length they cover. Without that, sections that follow one another share the
+/// line by their impedance.
 struct LineSection {
   Dipole* dipole;
   std::pair<double, double> span;  ///< fractions of the line's length, in ascending order

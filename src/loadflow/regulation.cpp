@@ -9,9 +9,9 @@
 
 namespace regulation {
 
-void normalize(Network& network, bool moves_taps) {
+void normalize(Network& network) {
   compensation::normalize(network);
-  tapchanger::normalize(network, moves_taps);
+  tapchanger::normalize(network);
   induction::normalize(network);
   dfig::normalize(network);
 }

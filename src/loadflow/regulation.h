@@ -9,8 +9,8 @@
 namespace regulation {
 
 /// Puts the equipment of a freshly built network into its initial state, which every calculation
-/// sees unless it regulates the equipment itself. Tap changers that it won't move are warned of.
-void normalize(Network& network, bool moves_taps);
+/// sees unless it regulates the equipment itself.
+void normalize(Network& network);
 
 /// Load flow of a network with all its equipment regulated.
 void solve_load_flow(Network& network, std::unique_ptr<Method> method,

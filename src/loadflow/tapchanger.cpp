@@ -96,17 +96,12 @@ void forget_ratio(const TapChanger& changer) {
 
 }  // namespace
 
-void normalize(Network& network, bool moves_taps) {
+void normalize(Network& network) {
   for (Dipole* dipole : network.networkComponents) {
     if (!is_changer(*dipole)) continue;
     const TapChanger changer(*dipole);
     forget_ratio(changer);
     changer.apply();
-    if (!changer.automatic || moves_taps) continue;
-    network.warnings.push_back(
-        texts::format("%s : régulation automatique de la prise disponible en load flow et IVVC "
-                      "seulement (cran initial %d utilisé)",
-                      {changer.name, changer.pos}));
   }
 }
 

@@ -32,9 +32,8 @@ struct TapChanger : SteppedRegulator {
 /// regulated side is the neutral, is not automatic.
 std::vector<TapChanger> collect(Network& network);
 
-/// Puts every tap changer on its initial tap. Where the calculation moves none, it warns of each
-/// that should move by itself.
-void normalize(Network& network, bool moves_taps);
+/// Puts every tap changer on its initial tap.
+void normalize(Network& network);
 
 /// Load flow in which the tap changers keep their voltages. They begin on their present taps.
 bool solve_load_flow(std::vector<TapChanger>& changers, LoadFlow& flow,

@@ -6,6 +6,26 @@
 #include "circuit/parts.h"
 
 namespace protection {
+namespace {
+
+bool is_switch(const Dipole& dipole) { return dipole.type() == "Switch"; }
+
+bool has_differential_relay(const Dipole& dipole) {
+  const std::string function = equipment::word(dipole, "protType");
+  return is_switch(dipole) && (function == "diff" || function == "tdiff");
+}
+
+bool is_on_neutral(const Dipole& dipole) {
+  return dipole.portIn.numNode == 0 || dipole.portOut.numNode == 0;
+}
+
+}  // namespace
+
+bool is_accessory(const Dipole& dipole) {
+  if (dipole.isBus()) return !dipole.needsSupply();
+  return dipole.isContact() || is_inf(dipole.Z()) ||
+         (dipole.kind() == Kind::Capacitor && is_on_neutral(dipole));
+}
 
 Fault::Fault(const Network& network, const ShortCircuitResult& computed,
              const ElementValues& values)
@@ -13,7 +33,8 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
       network_(network),
       values_(values),
       faulted_(network.findPort(computed.fault_port)),
-      is_at_fault_(terminals_at_fault()) {
+      point_(surroundings(is_switch)),
+      bay_(surroundings(has_differential_relay)) {
   ContactDistances distances(network);
   lines_ = find_lines(network, distances);
   for (const Dipole* dipole : network.networkComponents) {
@@ -29,20 +50,45 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
   }
 }
 
-std::vector<char> Fault::terminals_at_fault() const {
+template <class Ends>
+Fault::Surroundings Fault::surroundings(Ends ends) const {
   const std::size_t terminals = 2 * network_.networkComponents.size();
-  std::vector<char> found(terminals, false);
+  Surroundings found{.terminals = std::vector<char>(terminals, false)};
   if (!faulted_) return found;
-  ::Groups points = parts(network_, [](const Dipole& dipole) {
-    return dipole.type() == "Amperemeter" && dipole.portIn.numNode != 0 &&
-           dipole.portOut.numNode != 0;
+  ::Groups points = parts(network_, [&](const Dipole& dipole) {
+    return dipole.isContact() && !is_on_neutral(dipole) && !ends(dipole);
   });
   const int faulted = points.of(place(*faulted_));
-  for (std::size_t k = 0; k < terminals; ++k) found[k] = points.of(static_cast<int>(k)) == faulted;
+  for (std::size_t k = 0; k < terminals; ++k) {
+    found.terminals[k] = points.of(static_cast<int>(k)) == faulted;
+  }
+  for (const Dipole* dipole : network_.networkComponents) {
+    if (!found.has(dipole->portIn) && !found.has(dipole->portOut)) continue;
+    const bool is_shunt = is_on_neutral(*dipole);
+    if (is_switch(*dipole) && !is_shunt && ends(*dipole)) found.switches.push_back(dipole);
+    if (is_accessory(*dipole)) continue;
+    const bool leads_on = dipole->isBus() ? dipole->holdsVoltage() : !is_shunt;
+    ++(leads_on ? found.others : found.loads);
+  }
   return found;
 }
 
-bool Fault::is_at(const Port& terminal) const { return is_at_fault_[place(terminal)]; }
+bool Fault::is_at(const Port& terminal) const { return point_.has(terminal); }
+
+bool Fault::is_before_relay(const Port& end, std::string_view setting,
+                            std::string_view name) const {
+  return bay_.has(end) && bay_.others == 1 &&
+         std::ranges::any_of(bay_.switches, [&](const Dipole* breaker) {
+           return equipment::name_key(equipment::text(*breaker, setting)) ==
+                  equipment::name_key(name);
+         });
+}
+
+bool Fault::is_before_switch(const Port& end) const {
+  const auto closed = std::ranges::count_if(point_.switches, &Dipole::isContact);
+  return is_at(end) && point_.others == 1 && point_.loads == 0 && !point_.switches.empty() &&
+         closed <= 1;
+}
 
 const Line* Fault::line(std::string_view name) const {
   return lines_.find(equipment::name_key(name));

@@ -6,9 +6,15 @@
 #include <vector>
 
 #include "circuit/lines.h"
+#include "circuit/parts.h"
 #include "shortcircuit/result.h"
 
 namespace protection {
+
+/// Whether an element leaves the point where it stands a mere joint, at which nothing is taken or
+/// fed and from which nothing leads on: a switch, a meter, what carries faults only, a capacitance
+/// to earth, and whatever is open or cut off.
+bool is_accessory(const Dipole& dipole);
 
 /// What the devices of a network may look at when a fault has been computed. Read only, and built
 /// once for all of them.
@@ -22,8 +28,19 @@ class Fault {
 
   const FaultValues& values(const Dipole& dipole) const { return values_[dipole.number]; }
 
+  /// A terminal on the faulted junction; null when the network has none.
+  const Port* terminal() const { return faulted_; }
+
   /// Whether the fault is on the junction of the terminal, or just a meter lies between them.
   bool is_at(const Port& terminal) const;
+
+  /// Whether the fault lies between this end of an element and the breaker of a differential relay
+  /// that has the element's name in the setting. Isolators, meters and loads may stand there, too.
+  bool is_before_relay(const Port& end, std::string_view setting, std::string_view name) const;
+
+  /// Whether the fault lies between this end of an element and a switch, the only other thing that
+  /// the element meets there.
+  bool is_before_switch(const Port& end) const;
 
   /// Whether a current at a terminal is a part of the one that the fault carries, and not what
   /// rounding leaves where none flows. A fault without current, in an isolated network, has no
@@ -40,12 +57,23 @@ class Fault {
  private:
   using Groups = std::unordered_map<std::string, Dipoles>;
   static const Dipoles& group(const Groups& groups, std::string_view name);
-  std::vector<char> terminals_at_fault() const;
+
+  /// What stands around the fault, as far as some switches.
+  struct Surroundings {
+    std::vector<char> terminals;  ///< by place: those that only contacts part from the fault
+    Dipoles switches;             ///< where they end
+    int loads = 0, others = 0;    ///< what else stands there, or leads on from there
+
+    bool has(const Port& terminal) const { return terminals[place(terminal)]; }
+  };
+  template <class Ends>
+  Surroundings surroundings(Ends ends) const;
 
   const Network& network_;
   const ElementValues& values_;
-  const Port* faulted_;            ///< a terminal on the faulted junction
-  std::vector<char> is_at_fault_;  ///< by place of the terminal
+  const Port* faulted_;
+  const Surroundings point_;  ///< up to the next switches
+  const Surroundings bay_;    ///< up to the breakers of differential relays
   OrderedMap<std::string, Line> lines_;
   Groups transformers_, named_;
 };

@@ -193,6 +193,25 @@ void Calculation::check() {
         "%d élément(s) série sans données homopolaires (R0, X0) : Z0 = Z1 pris par défaut (%s)",
         {missing0.size(), names + (missing0.size() > listed ? " …" : "")}));
   }
+  std::vector<std::string> deltas;
+  for (std::size_t k = 0; k < response_[0].size(); ++k) {
+    constexpr double passes = 1e-6;  // of the earth current
+    if (std::abs(response_[0][k].I) > passes && network_.is_delta_without_zero_sequence(k)) {
+      deltas.push_back(network_.element(k).described());
+    }
+  }
+  if (!deltas.empty()) {
+    network_.warn(texts::format(
+        "%s : phaseShift d'un enroulement en triangle, qui ne laisse pas passer le courant de "
+        "terre ; il passe ici (zeroSequence : groundIn, groundOut ou open)",
+        {texts::enumeration(deltas)}));
+  }
+  if (fault_.to_earth() && !network_.lost_earthings().empty()) {
+    network_.warn(
+        texts::format("%s : entre le réseau et le neutre, ne compte pas dans le défaut (une mise à "
+                      "la terre du neutre est un PQbus de derType earthing)",
+                      {texts::enumeration(network_.lost_earthings())}));
+  }
   if (fault_.to_earth() && is_resonant_) {
     network_.warn(
         "réseau homopolaire en résonance (bobine de Petersen accordée exactement, sans pertes) : "

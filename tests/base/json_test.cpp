@@ -56,6 +56,7 @@ TEST(Json, TellsWhereADocumentIsWrong) {
       {"\"\\ud83d\\u12\"", "colonne 12"},
       {"{} {}", "colonne 4"},
       {"[1}", "colonne 3"},
+      {"{\"load\": [0,4, 0,7]}", "colonne 10"},
       {std::string("1\0", 2), "colonne 2"},
   };
   for (const Case& c : cases) {
@@ -85,6 +86,7 @@ TEST(Json, NumbersAreReadAsSuch) {
   EXPECT_EQ(json::parse("true").number(), 1.0);
   EXPECT_EQ(json::parse("\"3\"").number(), std::nullopt);
   EXPECT_EQ(json::parse("null").number(), std::nullopt);
+  EXPECT_EQ(json::parse("[1,2, 3]"), (json::Array{1, 2, 3}));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ struct Drawn {
     network.networkNeutralPortId = extractNetworkNeutralPortId(request);
     network.Ubase = grid_kv;
     create_network(network, request);
-    regulation::normalize(network, true);
+    regulation::normalize(network);
   }
 
   Dipole& dipole(int id) { return *network.networkComponents.at(id - 1); }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "circuit/lines.h"
 #include "circuits.h"
 
@@ -30,6 +32,58 @@ TEST(Mutual, ReadsSpansAndCouplings) {
   EXPECT_EQ(couplings[0].sense, "opposite");
   EXPECT_EQ(couplings[1].Zm, Complex(0, 0.3));
   EXPECT_EQ(couplings[1].sense, "reverse");
+}
+
+// Sections of one line between points, with the part that each covers and its direction. A closed
+// coupler joins A and Z.
+TEST(Lines, SectionsInARowShareTheLineByTheirImpedance) {
+  struct Section {
+    char from, to;
+    double ohms;
+    std::pair<double, double> span;
+    int direction;
+  };
+  const std::pair<double, double> whole(0, 1);
+  const struct {
+    const char* what;
+    std::vector<Section> sections;
+  } cases[] = {
+      {"in a row, one drawn the other way",
+       {{'B', 'C', 3, {0.1, 0.4}, 1}, {'B', 'A', 1, {0, 0.1}, -1}, {'C', 'D', 6, {0.4, 1}, 1}}},
+      {"the first one gives the direction",
+       {{'C', 'B', 3, {0.6, 0.9}, 1}, {'B', 'A', 1, {0.9, 1}, 1}, {'C', 'D', 6, {0, 0.6}, -1}}},
+      {"ends joined by a coupler", {{'A', 'B', 3, {0, 0.75}, 1}, {'Z', 'B', 1, {0.75, 1}, -1}}},
+      {"side by side", {{'A', 'B', 3, whole, 1}, {'A', 'B', 1, whole, 1}}},
+      {"branched", {{'A', 'B', 3, whole, 1}, {'B', 'C', 1, whole, 1}, {'B', 'D', 1, whole, 1}}},
+      {"apart", {{'A', 'B', 3, whole, 1}, {'C', 'D', 1, whole, 1}, {'D', 'C', 1, whole, 1}}},
+  };
+  for (const auto& [what, sections] : cases) {
+    Network network;
+    std::map<char, Port*> points;
+    const auto draw = [&](Dipole& dipole, char from, char to) {
+      points.try_emplace(from, &dipole.portIn).first->second->connect(dipole.portIn);
+      points.try_emplace(to, &dipole.portOut).first->second->connect(dipole.portOut);
+    };
+    for (const Section& section : sections) {
+      Dipole& dipole = kinds::Resistor(network, section.ohms);
+      dipole.extra["lineId"] = "L";
+      draw(dipole, section.from, section.to);
+    }
+    draw(network.add("Switch"), 'A', 'Z');
+    network.findNodes();
+    ContactDistances distances(network);
+    const Line line = find_lines(network, distances).at("L");
+    ASSERT_EQ(line.sections.size(), sections.size());
+    double start = 0;
+    for (const LineSection& found : line.sections) {
+      const Section& expected = sections[found.dipole->number];
+      EXPECT_NEAR(found.span.first, expected.span.first, 1e-12) << what << expected.ohms;
+      EXPECT_NEAR(found.span.second, expected.span.second, 1e-12) << what << expected.ohms;
+      EXPECT_EQ(found.direction, expected.direction) << what << expected.ohms;
+      EXPECT_GE(found.span.first, start) << what;
+      start = found.span.first;
+    }
+  }
 }
 
 /// Two lines of 1 ohm between a source and a load, the first in two halves, coupled in full.

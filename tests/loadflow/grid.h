@@ -41,7 +41,7 @@ class Grid : public Network {
   void regulate(std::unique_ptr<Method> method = newton_raphson::method()) {
     errorMessage.clear();
     warnings.clear();
-    regulation::normalize(*this, true);
+    regulation::normalize(*this);
     getAdmittanceMatrix();
     ASSERT_NO_THROW(checkLoadFlowNetwork());
     regulation::solve_load_flow(*this, std::move(method), {.precision = 1e-9});

@@ -61,21 +61,12 @@ TEST(TapChanger, Data) {
   }
 }
 
-TEST(TapChanger, OtherCalculationsKeepTheInitialTap) {
-  for (const bool moves_taps : {false, true}) {
-    Grid grid;
-    Dipole& dipole = grid.line(1, 2, {0, 0.1});
-    dipole.Id = 5;
-    dipole.extra = {{"tapPos", 2}, {"tapMode", "auto"}};
-    normalize(grid, moves_taps);
-    EXPECT_EQ(dipole.tap, 1.025);
-    ASSERT_EQ(grid.warnings.size(), moves_taps ? 0 : 1);
-    if (!moves_taps) {
-      EXPECT_EQ(grid.warnings[0],
-                "T5 : régulation automatique de la prise disponible en load flow et IVVC seulement "
-                "(cran initial 2 utilisé)");
-    }
-  }
+TEST(TapChanger, StartsOnTheInitialTap) {
+  Grid grid;
+  Dipole& dipole = grid.line(1, 2, {0, 0.1});
+  dipole.extra = {{"tapPos", 2}, {"tapMode", "auto"}};
+  normalize(grid);
+  EXPECT_EQ(dipole.tap, 1.025);
 }
 
 // A source, a transformer with a line in series, and a load of 50 Mvar. Without taps the load sees
@@ -150,7 +141,7 @@ TEST(TapChanger, MultipliesARatioBetweenTwoLevels) {
     Dipole& dipole = grid.line(1, 2, {0, 0.1}, 0, c.drawn);
     dipole.Id = 7;
     dipole.extra["tapPos"] = c.tap;
-    normalize(grid, true);
+    normalize(grid);
     EXPECT_DOUBLE_EQ(dipole_ratio(dipole).real(), (c.drawn > 1.2 ? c.drawn : 1) * (1 + c.tap / 80));
     EXPECT_EQ(texts::join(grid.warnings, "; "), c.warning);
   }

@@ -11,6 +11,7 @@ struct TransformerDifferential : Feeder {
     std::swap(primary.Id, secondary.Id);
     secondary.extra["tapRatio"] = 1.1;
     values[secondary.number].ratio = 1.1;
+    fault.I = {700, 1500, 0};
   }
 
   protection::Device relay(Data data) {
@@ -40,8 +41,8 @@ TEST_F(TransformerDifferential, FaultAtATerminalInsideTheZoneTrips) {
   fault.fault_port = load.portIn.Id;
   const auto internal = relay({{"diffTrafo", 12.0}, {"diffInternal", "Out"}, {"ctPrim", 1.0}});
   EXPECT_TRUE(internal.internal);
-  EXPECT_NEAR(internal.Idiff.value(), 1000, 1e-6);
-  EXPECT_NEAR(internal.Ibias.value(), 500, 1e-6);
+  EXPECT_NEAR(internal.Idiff.value(), 1500, 1e-6);
+  EXPECT_NEAR(internal.Ibias.value(), 750, 1e-6);
   EXPECT_EQ(internal.info, "87T");
   EXPECT_FALSE(relay({{"diffTrafo", 12.0}, {"diffInternal", "in"}}).internal);
   EXPECT_FALSE(relay({{"diffTrafo", 12.0}}).internal);
@@ -66,9 +67,9 @@ TEST_F(TransformerDifferential, SecondSlopeAndUnrestrainedStage) {
   const Data slopes = {{"diffTrafo", "w2"}, {"diffInternal", "out"}, {"diffK1", 100.0},
                        {"diffK2", 400.0},   {"diffIb", 300.0},       {"diffId", 50.0}};
   const auto held = relay(slopes);
-  EXPECT_NEAR(held.Ithr.value(), 300 + 4 * 200, 1e-6);
+  EXPECT_NEAR(held.Ithr.value(), 300 + 4 * 450, 1e-6);
   EXPECT_EQ(held.t, INF);
-  network.networkComponents.back()->extra["diffIu"] = 900.0;
+  network.networkComponents.back()->extra["diffIu"] = 1400.0;
   EXPECT_NEAR(evaluate().devices.back().t, 0.08, 1e-12);
 }
 

@@ -89,6 +89,108 @@ TEST(DifferentialOnALine, SectionsBetweenCoupledBusbars) {
   }
 }
 
+// A feeder between two busbars, with an isolator beside the breaker at its start. Its relay
+// compares what its breakers carry: a fault between them draws its whole current through the
+// difference.
+TEST(DifferentialOnALine, ZoneEndsAtTheBreakers) {
+  const struct {
+    const char* place;
+    bool inside;
+  } cases[] = {{"A", false}, {"A1", false}, {"A2", true}, {"A3", true},
+               {"M", true},  {"B1", true},  {"B", false}};
+  for (const bool fed_from_both_sides : {false, true}) {
+    for (const char* far_relay : {"", "diff"}) {
+      Drawing drawing;
+      drawing.header("grid-voltage", "20000");
+      const std::string relay = element("diffLine", "L") + element("protType", "diff");
+      const std::string section = element("R_X", "[0.2, 0.2]") + element("lineId", "L");
+      drawing.add("SlackBus", element("Xd", "2"), "A", "N");
+      drawing.add("Switch", "", "A", "A1");
+      drawing.add("Switch", relay, "A1", "A2");
+      drawing.add("Switch", "", "A3", "A2");
+      drawing.add("Impedance", section, "M", "B1");
+      drawing.add("Impedance", section, "M", "A3");
+      drawing.add("Switch", *far_relay ? relay : "", "B1", "B");
+      drawing.add("PQbus", "", "B", "N");
+      if (fed_from_both_sides) drawing.add("PVbus", element("Xd", "3"), "B", "N");
+      for (const auto& [place, inside] : cases) {
+        const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+        const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+        for (const protection::Device& device : result->devices) {
+          EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6)
+              << place << fed_from_both_sides << device.name;
+          EXPECT_EQ(device.info, inside ? "87L" : "") << place;
+        }
+      }
+    }
+  }
+}
+
+// A cable that hangs on its far end alone: the relay there trips, and the open breaker has nothing
+// left to open.
+TEST(DifferentialOnALine, OpenBreakerTripsNothing) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  const std::string relay = element("diffLine", "L") + element("protType", "diff");
+  drawing.add("SlackBus", element("Xd", "2"), "A", "N");
+  drawing.add("Switch", relay + element("state", "open"), "A", "B");
+  drawing.add("Impedance", element("R_X", "[0.2, 0.2]") + element("lineId", "L"), "B", "C");
+  drawing.add("Switch", relay, "C", "A");
+  for (const char* place : {"B", "C"}) {
+    const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_EQ(result->devices[0].t, INF) << place;
+    EXPECT_EQ(result->devices[0].info, "") << place;
+    EXPECT_NEAR(result->devices[1].t, 0.08, 1e-12) << place;
+  }
+}
+
+// A transformer of 63/20 kV between two sources, in two halves of which one is drawn the other way.
+// Each relay sees the whole current of a fault inside, on its own side.
+TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
+  const struct {
+    std::string place;
+    std::string end;  ///< as `diffInternal` calls it
+    bool is_high;
+  } cases[] = {{"H", "", true},         {"H1", "in", true},   {"H2", "in", true},
+               {"M", "between", false}, {"L1", "out", false}, {"L", "", false}};
+  for (const std::string inside : {"in", "out", "none", ""}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    const std::string half = element("trafoName", "T") + element("R_X", "[0, 1]");
+    const std::string relay = element("protType", "tdiff") + element("diffTrafo", "T") +
+                              (inside.empty() ? "" : element("diffInternal", inside));
+    drawing.add("SlackBus", element("V", "63") + element("Xd", "3"), "H", "N");
+    drawing.add("Switch", relay, "H", "H1");
+    drawing.add("Switch", "", "H1", "H2");
+    drawing.add("Impedance", half + element("tapRatio", "3.15"), "H2", "M");
+    drawing.add("Impedance", half, "L1", "M");
+    drawing.add("Switch", relay, "L", "L1");
+    drawing.add("PVbus", element("V", "20") + element("Xd", "3"), "L", "N");
+    for (const auto& [place, end, is_high] : cases) {
+      const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+      const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+      const bool is_internal = end == "between" || (!end.empty() && end == inside);
+      const double ratio = is_high ? 3.15 : 1 / 3.15;  // of a current to the one on the other side
+      for (int k = 0; k < 2; ++k) {
+        const double on_this_side = fault.result.Ik * (is_high == (k == 0) ? 1 : ratio);
+        EXPECT_EQ(result->devices[k].internal, is_internal) << place << inside;
+        EXPECT_NEAR(*result->devices[k].Idiff, is_internal ? on_this_side : 0, 1e-6)
+            << place << inside << k;
+      }
+      if (inside.empty() && (end == "in" || end == "out")) {
+        EXPECT_EQ(result->warnings[0],
+                  std::string("protection différentielle Switch2 : défaut à ") +
+                      (is_high ? "l'entrée" : "la sortie") +
+                      " du transformateur T, compté hors de la zone (diffInternal = " + end +
+                      " s'il est dedans)");
+      } else {  // one says that no device trips
+        EXPECT_EQ(result->warnings.size(), is_internal ? 0u : 1u) << place << inside;
+      }
+    }
+  }
+}
+
 // Converters alone hold no voltage at the fault, and the relay in front of it still sees it ahead.
 TEST(DistanceOnALine, ConvertersFeedACloseFault) {
   Drawing drawing;

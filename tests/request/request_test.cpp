@@ -33,6 +33,7 @@ TEST(Convert, TypesTheTextByItsElement) {
       {"V", "[1,,2]", Value::Numbers{1, 2}},
       {"V", "[[1,2 3]]", Value::Numbers{1, 2, 3}},
       {"V", "[ ]", Value::Numbers{}},
+      {"V", "[1,2, 3]", Value::Numbers{1, 2, 3}},
       {"V", "[1\u00a02\u202f]", Value::Numbers{1, 2}},
       {"x", "TRUE", true},
       {"x", "falsetto", "falsetto"},
@@ -50,6 +51,7 @@ TEST(Convert, TypesTheTextByItsElement) {
                                   {"Id", "x"},
                                   {"IdConnectedPorts", "[1.0]"},
                                   {"R", "[1, x]"},
+                                  {"R", "[0,4, 0,7, 1,25]"},
                                   {"R", "[1;2]"},
                                   {"R", "[1,2]x"},
                                   {"sign", "nan"}}) {
@@ -194,8 +196,8 @@ TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
   const std::string point = " (le séparateur décimal est le point) : ";
   const std::pair<const char*, std::string> cases[] = {
       {"<R>0,5</R><f>Hz</f>", "R = \"0,5\" n'est pas un nombre" + point + "valeur ignorée"},
-      {"<R_X>[1,5, 1,75]</R_X>", "R_X = \"[1.0, 5.0, 1.0, 75.0]\" n'est pas une paire de nombres" +
-                                     point + "seuls les deux premiers comptent"},
+      {"<R_X>[1, 1,75]</R_X>", "R_X = \"[1.0, 1.0, 75.0]\" n'est pas une paire de nombres" + point +
+                                   "seuls les deux premiers comptent"},
       {"<tapRatio>2,5</tapRatio><phaseShift>30</phaseShift>",
        "tapRatio = \"2,5\" n'est pas un nombre" + point + "rapport de transformation 1 utilisé"},
       {"<phaseShift>30°</phaseShift>",

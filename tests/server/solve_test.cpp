@@ -107,37 +107,6 @@ TEST(Solve, NamesWordsThatNobodyKnows) {
   }
 }
 
-// Whether the study then succeeds or not.
-TEST(Solve, TellsWhatEachStudyOfADrawingDoesNotRegulate) {
-  const struct {
-    const char* study;
-    bool on_droop_line, left_out, fixed_banks;
-  } cases[] = {
-      {"loadFlow", false, false, false}, {"distributionLoadFlow", true, false, true},
-      {"timeSeries", true, false, true}, {"hostingCapacity", true, false, true},
-      {"dynamics", false, false, true},  {"opf", false, true, true},
-      {"dispatch", false, true, true},   {"flisr", true, false, true},
-      {"ivvc", true, false, false},      {"ami", true, false, true},
-  };
-  for (const auto& [study, on_droop_line, left_out, fixed_banks] : cases) {
-    Drawing drawing;
-    drawing.header("solve", study);
-    drawing.add("SlackBus", element("V", "10"), "a", "N");
-    drawing.add("Resistor", element("R", "1"), "a", "b");
-    drawing.add("PVbus", element("derType", "statcom") + element("name", "ST1"), "b", "N");
-    drawing.add("PQbus",
-                element("derType", "capbank") + element("capMode", "auto") + element("name", "C1"),
-                "b", "N");
-    const std::string answer = solve(drawing.text()).answer;
-    const auto says = [&answer](const std::string& text) {
-      return answer.find(text) != std::string::npos;
-    };
-    EXPECT_EQ(says("STATCOM / SVC représentés par une loi Q(V)"), on_droop_line) << answer;
-    EXPECT_EQ(says("STATCOM / SVC non modélisés dans ce calcul (ignorés) : ST1"), left_out);
-    EXPECT_EQ(says("gradins de l'état initial) : C1 ; voir le load flow"), fixed_banks) << answer;
-  }
-}
-
 TEST(Solve, RefusesSourcesThatCannotBeComputedTogether) {
   Drawing drawing;
   drawing.add("DCvoltageSource", element("E", "5"), "N", "a");

@@ -174,6 +174,70 @@ TEST(Earthing, CoilWithoutCapacitance) {
   EXPECT_TRUE(is_inf(fault.result.Z0));
 }
 
+// Each case is drawn between a point of the network and the neutral, beside a grid whose own
+// neutral is isolated or earthed.
+TEST(Earthing, SaysWhatIsDrawnOtherwiseThanMeant) {
+  const std::string left_out =
+      "X : entre le réseau et le neutre, ne compte pas dans le défaut (une mise à la terre du "
+      "neutre est un PQbus de derType earthing)";
+  const std::string isolated = element("Xd", "1"), earthed = isolated + element("X0", "1");
+  const std::string resistor = element("R", "40");
+  const std::string device = element("derType", "earthing") + element("earthIlim", "300");
+  const struct {
+    std::string grid, type, data;
+    const char* point;
+    const char* fault;
+    std::string warning;
+  } cases[] = {
+      {isolated, "Resistor", resistor, "A", "1ph", left_out},
+      {isolated, "Resistor", resistor, "A", "3ph", ""},
+      {isolated, "Resistor", resistor + element("scKeep", "true"), "A", "1ph", ""},
+      {isolated, "Resistor", resistor, "B", "1ph", ""},  // behind a delta winding
+      {earthed, "Resistor", resistor, "A", "1ph", ""},
+      {earthed, "Impedance", element("R_X", "[0, 9e4]") + element("X0", "30"), "A", "1ph",
+       left_out},
+      {earthed, "PQbus", device, "A", "1ph",
+       "X : earthIlim sans earthMode, compte comme une mise à la terre directe"},
+      {earthed, "PQbus", device + element("earthMode", "resistance"), "A", "1ph", ""},
+  };
+  for (const auto& [grid, type, data, point, fault, warning] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", grid, "A", "N");
+    drawing.add("Capacitor", element("C", "1e-6"), "A", "N");
+    drawing.add("Impedance", element("R_X", "[0, 1]") + element("zeroSequence", "groundOut"), "A",
+                "B");
+    drawing.add(type, element("name", "X") + data, "N", point);
+    EXPECT_EQ(ComputedFault(drawing, fault, 1).warnings,
+              warning.empty() ? std::vector<std::string>{} : std::vector{warning})
+        << type << point << fault;
+  }
+}
+
+// A winding in delta lets no earth current pass.
+TEST(Earthing, SaysWhereItPassesADeltaWinding) {
+  const std::pair<std::string, std::size_t> cases[] = {
+      {element("phaseShift", "30"), 1},
+      {element("phaseShift", "-150"), 1},
+      {element("phaseShift", "30") + element("zeroSequence", "same"), 0},
+      {element("phaseShift", "180"), 0},
+      {element("phaseShift", "0"), 0}};
+  for (const auto& [data, warnings] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
+    drawing.add("Impedance", element("R_X", "[0, 1]") + element("X0", "1") + data, "A", "B");
+    EXPECT_EQ(ComputedFault(drawing, "1ph", 3).warnings.size(), 0u) << "before it";
+    EXPECT_EQ(
+        ComputedFault(drawing, "1ph", 4).warnings,
+        std::vector<std::string>(
+            warnings,
+            "Impedance2 : phaseShift d'un enroulement en triangle, qui ne laisse pas passer "
+            "le courant de terre ; il passe ici (zeroSequence : groundIn, groundOut ou open)"))
+        << data;
+  }
+}
+
 TEST(Earthing, Section) {
   EXPECT_EQ(earthing::section({}), "");
   earthing::Device device{.name = "a<b>&", .neutral = {.mode = "<x"}, .v0 = 2, .In = 1};

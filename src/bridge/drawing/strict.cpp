@@ -37,6 +37,13 @@ double number(const Dipole& dipole, std::string_view key, double otherwise) {
   return value ? to_number(*value, dipole.described() + " : " + std::string(key)) : otherwise;
 }
 
+double state_of_charge(const Dipole& dipole, std::string_view key, double otherwise) {
+  const double soc = number(dipole, key, otherwise);
+  if (soc >= 0 && soc <= 1) return soc;
+  throw value_error(
+      texts::format("%s : état de charge %s hors de [0, 1]", {dipole.described(), key}));
+}
+
 std::optional<double> number_if_set(const Dipole& dipole, std::string_view key) {
   if (is_blank(dipole.extra.find(key))) return std::nullopt;
   const double value = number(dipole, key, 0);

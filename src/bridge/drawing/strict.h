@@ -20,6 +20,9 @@ std::string text(const Request& request, std::string_view tag, std::string_view 
 /// An entry of an element's equipment data.
 double number(const Dipole& dipole, std::string_view key, double otherwise);
 
+/// A state of charge. One that is no share of the whole, such as 80 for 80 %, is a ValueError, too.
+double state_of_charge(const Dipole& dipole, std::string_view key, double otherwise);
+
 /// An entry for which 0 and an empty text stand for nothing.
 std::optional<double> number_if_set(const Dipole& dipole, std::string_view key);
 

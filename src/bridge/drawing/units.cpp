@@ -59,6 +59,8 @@ der::DER der_of(const Dipole& dipole, double highest) {
                                         .priority = equipment::text(dipole, "priority", "P")};
   equipment::warn_unknown(dipole, "derControl", control.mode, der::inverter_modes);
   equipment::warn_unknown(dipole, "priority", control.priority, der::inverter_priorities);
+  const std::string remark = der::remark_on_power_factor(control, "pfAbsorb");
+  if (!remark.empty()) dipole.network.warnOnce(dipole.described() + " : " + remark);
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
   return {.s_kva = rating(dipole, control, highest_kw),
           .p_kw = kilo * dipole.Pgen,
@@ -80,7 +82,7 @@ der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
           .p_kw = strict::number(dipole, "evCharger", 7.4),
           .arrival_h = strict::number(dipole, "evArrival", 18),
           .departure_h = strict::number(dipole, "evDeparture", 7),
-          .soc_arr = strict::number(dipole, "evSocArr", 0.3),
-          .soc_dep = strict::number(dipole, "evSocDep", 0.9),
+          .soc_arr = strict::state_of_charge(dipole, "evSocArr", 0.3),
+          .soc_dep = strict::state_of_charge(dipole, "evSocDep", 0.9),
           .mode = mode};
 }

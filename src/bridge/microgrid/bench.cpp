@@ -19,12 +19,22 @@ using der::rms::RLine;
 
 // As written first, then as a number is usually written: "12" for "12.0".
 int find_pcc(const Topology& topology, const Request& request) {
-  std::string name(texts::trim(strict::text(request, "mg-pcc")));
-  if (const auto line = find_coupling(topology, name)) return *line;
+  const std::string name(texts::trim(strict::text(request, "mg-pcc")));
+  std::vector<std::string> names = {name};
   if (const auto number = numbers::parse(name)) {
-    std::string usual = numbers::shortest(*number);
-    if (usual.ends_with(".0")) usual.resize(usual.size() - 2);
-    if (const auto line = find_coupling(topology, usual)) return *line;
+    names.push_back(numbers::shortest(*number));
+    if (names.back().ends_with(".0")) names.back().resize(names.back().size() - 2);
+  }
+  for (const std::string& name : names) {
+    if (const auto line = find_coupling(topology, name)) return *line;
+  }
+  for (const std::string& name : names) {
+    const Dipole* open = find_drawn_open(topology, name);
+    if (!open) continue;
+    throw refusal(texts::format(
+        "point de couplage : \"%s\" est ouvert sur le schéma : le dessiner fermé, les essais "
+        "l'ouvrent eux-mêmes",
+        {open->described()}));
   }
   throw refusal(texts::format(
       "point de couplage \"%s\" introuvable (organe de coupure ou élément série)", {name}));
@@ -107,6 +117,14 @@ Bench::Bench(Network& network, const Request& request)
         Complex(dipole->Pload, dipole->Qload) / rms.sb;
     load += dipole->Pload / rms.sb;
   }
+}
+
+std::vector<int> Bench::buses() const {
+  std::vector<int> buses;
+  for (std::size_t bus = 0; bus < island.size(); ++bus) {
+    if (island[bus]) buses.push_back(static_cast<int>(bus));
+  }
+  return buses;
 }
 
 Series Bench::frequency(const der::rms::Recording& recording) const {

@@ -26,6 +26,9 @@ class Bench {
     return rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
   }
 
+  /// Those of the island.
+  std::vector<int> buses() const;
+
   std::string pcc_name() const { return rms.topo.series_name(rms.topo.series[pcc]); }
 
   RMSCase rms;

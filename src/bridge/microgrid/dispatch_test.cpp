@@ -85,6 +85,12 @@ TestOutcome run_dispatch_test(const Bench& bench, const Request& request, const 
   try {
     Site site(bench.rms.topo, request, [&](int node) { return bench.island[bus_of(node)]; });
     site.problem.ev_fleets.clear();
+    if (!site.fleets.empty()) {
+      std::vector<std::string> names;
+      for (const Dipole* fleet : site.fleets) names.push_back(fleet->described());
+      bench.rms.topo.net.warnOnce(texts::format("véhicules électriques non comptés dans T6 : %s",
+                                                {texts::enumeration(std::move(names))}));
+    }
     DispatchProblem on_grid = site.problem;
     on_grid.reserve_load_frac = on_grid.reserve_ren_frac = 0;
     on_grid.grid = site.grid(request);

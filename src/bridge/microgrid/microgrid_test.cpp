@@ -172,9 +172,7 @@ const char* word(bool truth) { return truth ? "true" : "false"; }
 
 void append_head(std::string& section, const Bench& bench) {
   std::vector<std::string> buses, forming;
-  for (std::size_t bus = 0; bus < bench.island.size(); ++bus) {
-    if (bench.island[bus]) buses.push_back(bench.rms.sim.net.names[bus]);
-  }
+  for (const int bus : bench.buses()) buses.push_back(bench.rms.sim.net.names[bus]);
   for (const int device : bench.forming) forming.push_back(bench.rms.sim.devices.name(device));
   const std::string sources = texts::join(forming, ", ");
   append_line(section, "pcc", esc(bench.pcc_name()));

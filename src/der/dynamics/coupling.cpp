@@ -4,6 +4,8 @@
 #include <array>
 #include <optional>
 
+#include "der/dynamics/reduction.h"
+
 namespace der::rms {
 namespace {
 
@@ -139,8 +141,18 @@ class ManyPorts : public Coupling {
 
 }  // namespace
 
-// A few responses are added up in less time than the network takes to be solved.
+// A few responses are added up in less time than the network takes to be solved. For more, what
+// lies between them is taken out first.
 std::unique_ptr<Coupling> couple(Network network, std::vector<int> ports) {
+  constexpr std::size_t few = 20;
+  if (ports.size() > few) {
+    Reduction reduction = reduce(network->matrix, ports);
+    const auto reduced = std::make_shared<FactoredNetwork>(std::move(reduction.matrix));
+    if (reduced->solver.factor(reduced->matrix)) {
+      network = reduced;
+      ports = std::move(reduction.places);
+    }
+  }
   const std::size_t size = network->matrix.size();
   if (ports.size() * ports.size() < 10 * size + 50) {
     return std::make_unique<FewPorts>(network, ports);

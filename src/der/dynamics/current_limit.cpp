@@ -64,6 +64,14 @@ bool CurrentLimits::settle() {
   return true;
 }
 
+std::size_t CurrentLimits::worst() const {
+  std::size_t worst = 0;
+  for (std::size_t k = 1; k < sources.size(); ++k) {
+    if (squared_error(k) > squared_error(worst)) worst = k;
+  }
+  return worst;
+}
+
 // Begins where that source alone is shortened.
 void CurrentLimits::shorten(std::size_t alone) {
   Source& source = sources[alone];
@@ -112,7 +120,6 @@ bool CurrentLimits::search() {
 
 // Returns the errors together, per unit of the limits or of what is wanted at first.
 double CurrentLimits::find_errors() {
-  constexpr double least_limit = 1e-6;
   shortened_.clear();
   std::ranges::fill(currents_, 0);
   for (std::size_t k = 0; k < sources.size(); ++k) {
@@ -123,12 +130,20 @@ double CurrentLimits::find_errors() {
   coupling_->respond(currents_, voltages_);
   errors_.clear();
   double sum = 0;
-  for (const Source& source : sources) {
+  for (std::size_t k = 0; k < sources.size(); ++k) {
+    const Source& source = sources[k];
     const Complex wanted = source.free + times(source.gain, voltages_[source.port]);
     errors_.push_back(wanted - source.wanted);
-    sum += std::norm(errors_.back()) / std::max(source.squared_scale(), least_limit * least_limit);
+    sum += squared_error(k);
   }
   return std::sqrt(sum);
+}
+
+// Per unit of the limit or of what is wanted at first.
+double CurrentLimits::squared_error(std::size_t source) const {
+  constexpr double least_limit = 1e-6;
+  return std::norm(errors_[source]) /
+         std::max(sources[source].squared_scale(), least_limit * least_limit);
 }
 
 // False when the network is singular with these slopes.

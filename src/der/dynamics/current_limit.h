@@ -36,11 +36,14 @@ class CurrentLimits {
 
   /// Finds what all sources want. False when that fails.
   bool settle();
+  /// The source that is farthest from what it wants.
+  std::size_t worst() const;
 
  private:
   bool search();
   void shorten(std::size_t alone);
   double distance() const;
+  double squared_error(std::size_t source) const;
   double find_errors();
   bool factor();
   void find_step();

@@ -63,7 +63,8 @@ GridFollowing::State GridFollowing::deriv(const State& x, const Terminal& at, do
 double GridFollowing::active_power(const State& x) const {
   const auto [theta, xp, wf, vm, id, iq, soc, v1] = x;
   auto [low, high] = PowerRange{pmin, pmax}.with(battery, {soc, v1}, s_mva);
-  if (p_avail) high = std::min(high, *p_avail);
+  if (!has_reserve) low = std::max(low, std::min(pref, 0.0));
+  high = std::min(high, p_avail.value_or(has_reserve ? high : pref));
   double p = pref;
   if (R.value_or(0) != 0) {
     const double dw = wf - 1;

@@ -33,6 +33,8 @@ struct GridFollowing {
   double pmax = 1;
   double pmin = -1;
   std::optional<double> p_avail = {};  ///< power that sun or wind offer
+  /// Whether its droop may take power, and give more than its reference where `p_avail` is absent.
+  bool has_reserve = true;
   std::optional<Battery> battery = {};
   std::string name = "GFL";
 

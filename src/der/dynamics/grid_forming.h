@@ -46,7 +46,7 @@ struct GridForming {
   double w_bias = 0;
   double v_bias = 0;
 
-  /// Once it has stopped, the state of the battery that made it do so; `init` starts it again.
+  /// Why it has stopped; `init` starts it again.
   std::string_view stopped_by = {};
 
   Scale scale = {};
@@ -60,6 +60,7 @@ struct GridForming {
   /// Infinite once it has stopped.
   Complex z() const { return is_running() ? Complex(rc, xc) / scale.sr : INF; }
   bool is_running() const { return stopped_by.empty(); }
+  void stop() { stopped_by = "la tension s'emballe"; }
 
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;

@@ -48,7 +48,7 @@ struct DeviceRecord {
 /// What a simulation has shown, one value for each recorded time.
 struct Recording {
   Series t;
-  std::vector<Series> V;  ///< magnitude of the voltage at each bus
+  std::vector<Series> V;  ///< magnitude of the voltage at each bus; empty where it isn't recorded
   std::vector<LogEntry> events;
   std::vector<LogEntry> remarks;      ///< those of the events that the reader must not miss
   std::vector<TapRecord> taps;        ///< in the order in which the tap changers began to regulate

@@ -42,6 +42,8 @@ struct SyncGen {
   double efd0 = 0;  ///< field voltage
   double vref = 1;  ///< terminal voltage
 
+  bool is_running = true;  ///< `init` starts it again
+
   Scale scale = {};
 
   /// Rotor angle, speed, mechanical power, transient and field voltage, washout, lead-lag.
@@ -49,7 +51,9 @@ struct SyncGen {
   static constexpr std::string_view names[] = {"P", "Q", "I", "f", "delta", "pm", "efd", "vs"};
 
   Role role() const { return slack ? Role::slack : Role::PV; }
-  Complex z() const { return Complex(ra, xd_p) / scale.sr; }
+  /// Infinite once it has stopped.
+  Complex z() const { return is_running ? Complex(ra, xd_p) / scale.sr : INF; }
+  void stop() { is_running = false; }
 
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;

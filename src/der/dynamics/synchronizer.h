@@ -28,6 +28,9 @@ struct Reconnection {
   std::optional<double> kp = {};          ///< frequency for each rad of phase difference; 3 rad/s
   std::optional<double> ki = {};          ///< for each rad and second; 2 rad/s
   std::string name = "PCC";
+  /// Closes the line, and returns false as long as something keeps it from doing so. Without it the
+  /// line just comes back into service.
+  std::function<bool(RMSSimulator&)> close = {};
 };
 
 /// Ends the simulation with a RuntimeError when the line is closed or does not stand between an

@@ -247,8 +247,8 @@ void System::limit_currents() {
     const CurrentLimits::Source& source = limits_.sources[k];
     links_[limited_[k]].at.I = source.wanted - source.excess();
     links_[limited_[k]].at.limited = source.is_short();
-    if (!is_settled) links_[limited_[k]].at.V = NAN;
   }
+  if (!is_settled) links_[limited_[limits_.worst()]].at.V = NAN;
 }
 
 void System::couple_limits() {
@@ -288,8 +288,9 @@ void System::record(const Devices& devices, const std::vector<double>& states, d
   });
 }
 
-std::vector<int> System::end_step(Devices& devices, std::vector<double>& states, double dt) const {
-  std::vector<int> astray;
+std::vector<Stray> System::end_step(Devices& devices, std::vector<double>& states,
+                                    double dt) const {
+  std::vector<Stray> strays;
   std::size_t k = 0;
   devices.for_each([&]<class Device>(Device& device) {
     const Link& link = links_[k];
@@ -300,18 +301,29 @@ std::vector<int> System::end_step(Devices& devices, std::vector<double>& states,
       put(state, states, link.state);
     }
     if constexpr (requires { device.frequency(state); }) {
-      if (link.gain == 0.0 || std::abs(device.frequency(state) - 1) <= sensible_frequency) return;
-      astray.push_back(place);
-      if constexpr (requires { device.give_up(state); }) device.give_up(state);
+      if (link.gain == 0.0) return;
+      if (std::abs(device.frequency(state) - 1) > sensible_frequency) {
+        strays.push_back({place, Stray::Sign::frequency});
+        if constexpr (requires { device.give_up(state); }) device.give_up(state);
+      }
+      if (std::norm(link.at.V) > sensible_voltage * sensible_voltage) {
+        strays.push_back({place, Stray::Sign::voltage});
+      }
     }
   });
-  return astray;
+  return strays;
 }
 
-bool System::exceeds(double limit) const {
-  return std::any_of(links_.begin(), links_.end(), [limit](const Link& link) {
-    return !(std::norm(link.at.V) <= limit * limit);
-  });
+std::optional<int> System::highest_voltage(double limit) const {
+  double highest = limit * limit;
+  std::optional<int> place;
+  for (std::size_t k = 0; k < links_.size(); ++k) {
+    const double squared = std::norm(links_[k].at.V);
+    if (squared <= highest || std::isnan(highest)) continue;
+    highest = squared;
+    place = places_[k];
+  }
+  return place;
 }
 
 }  // namespace der::rms

@@ -86,6 +86,7 @@ bool is_nothing(const json::Value& value) {
 void read_grid(const Entry& entry, DispatchProblem& problem) {
   if (is_nothing(entry.value)) return;
   fields::read_exactly(entry, grid_fields, problem.grid.emplace());
+  fields::remark(entry, remark_on_sales(fields::object_of(entry), problem.grid->price_export));
 }
 
 const Field<DispatchProblem> problem_fields[] = {

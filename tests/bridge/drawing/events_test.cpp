@@ -134,6 +134,49 @@ TEST(DrawnEvents, ReconnectOnlyAnIsland) {
             "reconnexion par L1 : la ligne ne sépare pas un îlot du réseau");
 }
 
+// Behind two breakers an island comes back when the second one is closed, too, or may be.
+TEST(DrawnEvents, ReconnectWhenTheOtherSwitchesAreClosed) {
+  for (const char* type : {"line_close", "reconnect"}) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Switch", element("name", "A"), "1", "2");
+    drawing.add("Impedance", element("R_X", "[0, 1]"), "2", "3");
+    drawing.add("Switch", element("name", "B"), "3", "4");
+    drawing.add("PVbus", element("derType", "bess") + element("Sn", "5"), "4", "N");
+    drawing.add("PQbus", element("Pload", "1"), "4", "N");
+    const std::string limits = " df='1' dv='20' dphi='180'";
+    Drawn drawn(
+        "<event type='island' line='A' t='0.1'/><event type='line_trip' line='B' t='0.1'/>"
+        "<event type='reconnect' line='B' t='0.2'" +
+        limits + "/><event type='" + type + "' line='A' t='0.5'" + limits + "/>" + drawing.text());
+    RMSCase rms = build_rms(drawn.network, drawn.request);
+    const auto recording = rms.sim.run({.t_end = 1, .events = read_events(drawn.request, rms)});
+    ASSERT_FALSE(recording.reconnections.empty()) << type;
+    EXPECT_NEAR(recording.reconnections.front(), 0.5, 0.1) << type;
+    EXPECT_TRUE(rms.sim.net.lines.at(0).in_service) << type;
+    EXPECT_EQ(recording.events.at(3).text, "B : encore ouvert en série : A");
+  }
+}
+
+TEST(DrawnEvents, NameWhatIsDrawnOpen) {
+  for (const char* type : {"line_trip", "line_close", "island", "reconnect"}) {
+    for (const char* name : {"D", "câble"}) {
+      Drawing drawing;
+      drawing.add("SlackBus", element("V", "20"), "1", "N");
+      drawing.add("Switch", element("name", "D - nord") + element("state", "open"), "1", "2");
+      drawing.add("Impedance", element("name", "câble") + element("R_X", "[0, 1]"), "2", "3");
+      drawing.add("PQbus", element("Pload", "1"), "3", "N");
+      Drawn drawn("<event type='" + std::string(type) + "' line='" + name + "' t='1'/>" +
+                  drawing.text());
+      RMSCase rms = build_rms(drawn.network, drawn.request);
+      EXPECT_EQ(refusal_of([&] { read_events(drawn.request, rms); }),
+                "\"D - nord\" est ouvert sur le schéma : le dessiner fermé et l'ouvrir par un "
+                "évènement à t = 0")
+          << type << " " << name;
+    }
+  }
+}
+
 TEST(DrawnEvents, NameWhatTheyLack) {
   const std::pair<const char*, const char*> cases[] = {
       {"<event type='Fault'/>",

@@ -209,6 +209,12 @@ TEST(Microgrid, RefusesWhatItCannotTest) {
   cut_off.drawing.add("PQbus", "", "K", "N");
   EXPECT_EQ(cut_off.refusal(),
             "l'ouverture du point de couplage ne sépare pas d'îlot du réseau amont");
+  Island open("T1", "<derType>bess</derType>", "12.0");
+  open.drawing.add("Switch", "<state>open</state><name>12</name>", "G", "J");
+  open.drawing.add("PQbus", "<Pload>1</Pload>", "J", "N");
+  EXPECT_EQ(open.refusal(),
+            "point de couplage : \"12\" est ouvert sur le schéma : le dessiner fermé, les essais "
+            "l'ouvrent eux-mêmes");
   Drawing unnamed;
   unnamed.header("grid-voltage", "20000").add("SlackBus", "<V>20</V>", "G", "N");
   EXPECT_EQ(DrawnStudy().refusal(solve_microgrid_test, unnamed),

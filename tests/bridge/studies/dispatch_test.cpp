@@ -128,4 +128,20 @@ TEST(DrawnDispatch, NamesTheSettingThatIsNoNumber) {
   }
 }
 
+TEST(DrawnDispatch, RefusesStatesOfChargeInPercent) {
+  for (const auto& [type, data, fault] :
+       {std::tuple{"PVbus", "<derType>bess</derType><Pgen>1</Pgen><Emax>1</Emax><soc0>80</soc0>",
+                   "PVbus2 : état de charge soc0 hors de [0, 1]"},
+        {"PQbus", "<derType>ev</derType><evSocArr>30</evSocArr>",
+         "PQbus2 : état de charge evSocArr hors de [0, 1]"},
+        {"PQbus", "<derType>ev</derType><evSocDep>80</evSocDep>",
+         "PQbus2 : état de charge evSocDep hors de [0, 1]"}}) {
+    Drawing drawing;
+    drawing.add("SlackBus", "", "1", "N");
+    drawing.add(type, data, "1", "N");
+    Drawn drawn(drawing);
+    EXPECT_EQ(refusal_of([&] { solve_dispatch(drawn.network, drawn.request); }), fault);
+  }
+}
+
 }  // namespace

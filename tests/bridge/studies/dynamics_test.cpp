@@ -201,4 +201,53 @@ TEST(DrawnDynamics, NamesAnIslandThatIsLost) {
   EXPECT_NE(section.find(text), std::string::npos);
 }
 
+// Its load wants 1 MW.
+TEST(DrawnDynamics, NamesABatteryThatHoldsTooLittleForItsPower) {
+  for (const auto& [energy, is_enough] : {std::pair{"0.6", false}, {"2", true}}) {
+    Drawing drawing;
+    drawing.header("t-end", "2").header("record-points", "100");
+    drawing.add("SlackBus", element("V", "20"), "1", "N");
+    drawing.add("Switch", element("name", "D"), "1", "2");
+    drawing.add("PVbus",
+                element("name", "batterie") + element("derType", "bess") + element("Sn", "2") +
+                    element("Emax", energy),
+                "2", "N");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    Drawn drawn("<event type='island' line='D' t='0.5'/>" + drawing.text());
+    solve_dynamics(drawn.network, drawn.request);
+    const std::vector<std::string> expected = {
+        "batterie : puissance limitée par son énergie (Emax se vide en une heure au plus vite)"};
+    EXPECT_EQ(drawn.network.warnings, is_enough ? std::vector<std::string>() : expected);
+  }
+}
+
+// Beside a generating set, whatever the load does. Only a battery can give or take more.
+TEST(DrawnDynamics, SunAndWindGiveWhatIsDrawn) {
+  const std::string battery = element("Emax", "1");
+  const std::string plants[] = {
+      element("derType", "pv") + element("droop", "0.05"),
+      element("derType", "wind") + element("dynModel", "grid_forming"),
+      element("derType", "wind") + element("dynModel", "sync_gen"),
+      element("derType", "pv") + element("droop", "0.05") + battery,
+  };
+  for (const std::string& plant : plants) {
+    for (const char* dp : {"0.3", "-0.3"}) {
+      Drawing drawing;
+      drawing.header("t-end", "20").header("dt", "0.005").header("record-points", "100");
+      drawing.add("SlackBus",
+                  element("dynModel", "sync_gen") + element("Sn", "1") + element("D", "2"), "1",
+                  "N");
+      drawing.add("Impedance", element("R_X", "[0.1, 0.1]"), "1", "2");
+      drawing.add("PVbus", element("Sn", "0.5") + element("Pgen", "0.05") + plant, "2", "N");
+      drawing.add("PQbus", element("name", "village") + element("Pload", "0.5"), "2", "N");
+      Drawn drawn(std::string("<event type='load_step' bus='village' t='1' dp='") + dp + "'/>" +
+                  drawing.text());
+      solve_dynamics(drawn.network, drawn.request);
+      const double power = series(drawn.dipole(3), "Pt").back();
+      const bool is_free = plant.ends_with(battery);
+      EXPECT_EQ(power > 0.051 || power < -0.001, is_free) << plant << dp << " gives " << power;
+    }
+  }
+}
+
 }  // namespace

@@ -182,6 +182,15 @@ TEST(Simulation, TakesSamplesAndEventsAtTheirSteps) {
   EXPECT_EQ(chain.run({.t_end = -1}).t.size(), 0u);
 }
 
+// Only what is recorded counts for the limit.
+TEST(Simulation, RecordsTheBusesThatAreAskedFor) {
+  const Chain chain(100);
+  const Recording recording = chain.run({.t_end = 0.01, .values = 200, .buses = {2}});
+  EXPECT_EQ(recording.V.at(2).size(), 11u);
+  EXPECT_TRUE(recording.V.at(3).empty());
+  EXPECT_TRUE(failure(chain, {.t_end = 0.01, .values = 200}).starts_with("ValueError: trop de"));
+}
+
 // The end of a fault does not clear another one that began on its bus meanwhile.
 TEST(Simulation, FaultsOfOneBusEndSeparately) {
   const Chain chain(2);
@@ -359,6 +368,44 @@ TEST(Simulation, SaysWhichIslandLeavesEverySensibleFrequency) {
       EXPECT_GE(smallest(*recording.devices[device].find("f")), 0);
       EXPECT_LT(largest(*recording.devices[device].find("f")), 1.4);
     }
+  }
+}
+
+// Far more sun than an island takes drives its voltage up, in bursts or beyond all numbers. Another
+// island beside it is no worse for it.
+TEST(Simulation, SaysWhichIslandHasFarTooMuchSun) {
+  struct Case {
+    double sun;
+    std::function<void(Devices&)> add;
+    const char* remark;
+    bool stops;
+  };
+  const auto battery = [](Devices& devices) {
+    devices.add(GridForming{.bus = 1, .s_mva = 0.25, .name = "batterie"});
+  };
+  const auto tiny_set = [](Devices& devices) {
+    devices.add(SyncGen{.bus = 1, .s_mva = 0.001, .name = "groupe"});
+  };
+  for (const auto& [sun, add, remark, stops] :
+       {Case{0.34, battery, "îlot de batterie : la tension de batterie dépasse 1.3 pu", false},
+        {1, battery, "îlot de batterie : la tension de batterie s'emballe, les sources s'arr",
+         true},
+        {1, tiny_set, "îlot de groupe : la tension de groupe s'emballe, les sources s'arr",
+         true}}) {
+    SCOPED_TRACE(remark);
+    Chain chain(3);
+    chain.net.add_load(1, 0.008);
+    chain.net.add_load(2, 0.5);
+    add(chain.devices);
+    chain.devices.add(GridFollowing{.bus = 1, .s_mva = 1.1 * sun, .p_set = 1 / 1.1});
+    chain.devices.add(GridForming{.bus = 2, .s_mva = 1, .name = "autre"});
+    const Recording recording =
+        chain.run({.t_end = 4, .record_every = 10, .events = {line_trip(0, 1), line_trip(1, 1)}});
+    ASSERT_EQ(recording.remarks.size(), 1u);
+    EXPECT_TRUE(recording.remarks[0].text.starts_with(remark)) << recording.remarks[0].text;
+    EXPECT_NEAR(recording.remarks[0].t, 1, 0.1);
+    EXPECT_EQ(recording.V[1].back() == 0, stops);
+    EXPECT_NEAR(recording.V[2].back(), 1, 0.05);
   }
 }
 

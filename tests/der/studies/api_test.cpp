@@ -115,6 +115,9 @@ TEST(Studies, HostingDocument) {
   const Object result = der::api::run(run("hosting_capacity", R"("bus": "x", "v_max": 1.03)"));
   EXPECT_EQ(names(result), (Names{"status", "study", "p_max_kw"}));
   EXPECT_GT(*result.at("p_max_kw").number(), 10);
+  const Object overloaded =
+      der::api::run(run("hosting_capacity", R"("bus": "x", "load_scale": 1000)"));
+  EXPECT_EQ(overloaded.at("message"), "load flow non convergé avant tout raccordement");
 }
 
 // What has no effect is told, where it stands too.
@@ -135,8 +138,51 @@ TEST(Studies, NameTheWordsThatNobodyKnows) {
       "ders[1].control, ders[2].control : mode = \"voltvar\" inconnu (valeurs possibles : pf, "
       "q, volt_var, volt_watt, vv_vw) ; "
       "ders[2].control : priority = \"p\" inconnu (valeurs possibles : P, Q) ; "
-      "entrée 'sources' sans effet ; entrée 'dt' sans effet ; "
+      "feeder : entrée 'sources' sans effet ; entrée 'dt' sans effet ; "
       "der_profiles : unités inconnues, sans effet : Roof");
+}
+
+// What is read all the same, and means something else than its sender may think.
+TEST(Studies, NameWhatCountsOtherwiseThanWritten) {
+  const std::string network = R"({"source": "S", "buses": [{"name": "S", "kv": 0.4},
+      {"name": "B", "kv": 0.4}], "lines": [{"from": "S", "to": "B", "length_km": 1, "r1": 0.3,
+      "x1": 0.1, "phases": "ab"}], )";
+  const std::pair<std::string, std::string> cases[] = {
+      {R"("loads": [{"bus": "B", "s": {"a": 1}}, {"bus": "B", "s": {"a": 1, "c": 1}}])",
+       "loads[1] (c) : phase absente du noeud, puissance non comptée dans le load flow"},
+      {R"("loads": [{"bus": "B", "conn": "D", "s": {"ab": 1, "bc": 1, "ca": 0}}])",
+       "loads[0] (bc) : phase absente du noeud, puissance non comptée dans le load flow"},
+      {R"("loads": [{"bus": "S", "p_kw": 1, "zip": [40, 30, 30]}])",
+       "loads[0].zip : somme des parts 100 au lieu de 1"},
+      {R"("loads": [{"bus": "S", "p_kw": 1, "zip": [0.333, 0.333, 0.333]}])", ""},
+      {R"("ders": [{"bus": "S", "s_kva": 9, "p_kw": 5, "control": {"pf": -0.95}}])",
+       "ders[0].control : pf = -0.95 hors de [0, 1], compté 0 (absorb donne le sens du réactif)"},
+      {R"("ders": [{"bus": "S", "s_kva": 9, "p_kw": 5, "control": {"q_kvar": 2}}])",
+       "ders[0].control : q_kvar sans effet sans mode"},
+      {R"("ders": [{"bus": "S", "s_kva": 9, "p_kw": 5, "control": {"mode": "q", "q_kvar": 2}}])",
+       ""},
+      {R"("loads": [{"bus": "B", "s": {"a": 900}}])",
+       "load flow non convergé : les valeurs données n'ont pas de sens"},
+  };
+  for (const auto& [records, remark] : cases) {
+    const Object result = der::api::run(run("loadflow3ph", "", network + records + "}"));
+    const json::Value* text = result.find("message");
+    EXPECT_EQ(result.at("status"), "ok") << records;
+    EXPECT_EQ(text ? *text->get_if<std::string>() : "", remark);
+  }
+}
+
+// A capacitance so large that the voltages run away.
+TEST(Studies, AnswersHoldNoNumberThatIsNone) {
+  const Object result = der::api::run(
+      run("loadflow3ph", "", R"({"source": "S", "buses": [{"name": "S", "kv": 20}, {"name": "B",
+      "kv": 20}], "lines": [{"from": "S", "to": "B", "length_km": 10, "r1": 0.1, "x1": 10,
+      "c1_nf": 100000}]})"));
+  EXPECT_EQ(result.at("status"), "ok");
+  EXPECT_EQ(result.at("converged"), false);
+  const std::string text = json::write(result);
+  EXPECT_EQ(text.find("NaN"), std::string::npos);
+  EXPECT_EQ(text.find("Infinity"), std::string::npos);
 }
 
 // The first unit has no name and must not take that of the second, nor its profile. Its rating is

@@ -45,12 +45,17 @@ TEST(OpfStudy, NamesTheLinesThatAreNotThere) {
   EXPECT_EQ(result.at("message"), "s_line_max : lignes inconnues, sans effet : B-A, L1");
 }
 
-TEST(OpfStudy, SaysThatAFeederHasNoUnitsOfItsOwn) {
-  const std::string with_unit =
-      feeder.substr(0, feeder.size() - 1) + R"(, "ders": [{"bus": "B", "s_kva": 9, "p_kw": 9}]})";
+TEST(OpfStudy, NamesWhatHasNoEffectOnAPlan) {
+  const std::string with_unit = feeder.substr(0, feeder.size() - 1) +
+                                R"(, "v_source_pu": 1.02,
+                                "ders": [{"bus": "B", "s_kva": 9, "p_kw": 9}]})";
   const Object result = der::api::run(der::api::read_document(
-      R"({"study": "opf", "load_profile": [1], "price_import": 1, "feeder": )" + with_unit + "}"));
-  EXPECT_EQ(result.at("message"), "ders sans effet : un plan a renewables, storages et gensets");
+      R"({"study": "opf", "load_profile": [1], "price_import": 1, "price_export": 1, "feeder": )" +
+      with_unit + "}"));
+  EXPECT_EQ(result.at("message"),
+            "price_export sans effet sans p_export_max ; "
+            "v_source_pu sans effet : un plan a v_source (1 pu) ; "
+            "ders sans effet : un plan a renewables, storages et gensets");
 }
 
 TEST(OpfStudy, RefusesWhatItCannotRead) {
@@ -66,6 +71,8 @@ TEST(OpfStudy, RefusesWhatItCannotRead) {
        "TypeError: storages[0] : entrée inconnue 'p_min'"},
       {step + R"("storages": [{"bus": "B", "e_kwh": 1, "p_max": 1, "soc_min": 0.96}])",
        "ValueError: storages[0] : soc_min au-dessus de soc_max"},
+      {step + R"("storages": [{"bus": "B", "e_kwh": 1, "p_max": 1, "soc_max": 95}])",
+       "ValueError: storages[0] : état de charge soc_max hors de [0, 1]"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1]}])", "TypeError: renewables"},
       {step + R"("renewables": [{"bus": "B", "p_avail": [1, 2], "s_kva": 1}])",
        "ValueError: p_avail : 2 valeurs au lieu de 1"},

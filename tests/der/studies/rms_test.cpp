@@ -83,6 +83,16 @@ TEST(RmsStudy, EventsChangeDevices) {
   EXPECT_NEAR(last(result, "M", "pm"), 0.5, 1e-9);
 }
 
+TEST(RmsStudy, NamesWhatStartsBeyondItsLimitsAndWordsThatNobodyKnows) {
+  const Object result = der::studies::rms(document(R"({"n_buses": 1, "t_end": 0.1,
+    "devices": [{"type": "grid_forming", "bus": 0, "s_mva": 1, "slack": true, "name": "B"},
+                {"type": "grid_following", "bus": 0, "s_mva": 0.2, "p_set": 2, "name": "PV"}],
+    "events": [{"type": "set", "device": "B", "attr": "mode", "value": "VSM", "t": 0}]})"));
+  EXPECT_EQ(result.at("message"),
+            "events[0] : mode = \"VSM\" inconnu (valeurs possibles : droop, vsm) ; "
+            "PV : commence au-delà de ses limites (puissance de 2.000 pu, limite 1.000)");
+}
+
 // What both inverters must deliver at least rises above what they deliver.
 TEST(RmsStudy, EventsChangeTheRangeOfAnInverter) {
   const Object result = der::studies::rms(document(R"({
@@ -124,6 +134,8 @@ TEST(RmsStudy, RefusesWhatItCannotRead) {
       {with(R"(, {"type": "grid_forming", "bus": 0, "s_mva": 1,
                  "battery": {"soc_min": 0.9, "soc_max": 0.2}}])"),
        "ValueError: devices[1].battery : soc_min au-dessus de soc_max"},
+      {with(R"(, {"type": "grid_forming", "bus": 0, "s_mva": 1, "battery": {"soc": 80}}])"),
+       "ValueError: devices[1].battery : état de charge soc hors de [0, 1]"},
       {with("], \"dt\": null"), "TypeError: dt"},
       {with(", " + grid + "]"), "ValueError: dispositif 'G' : nom déjà pris"},
       {with(R"(, {"type": "grid", "bus": 0, "name": "V"}])"), "ValueError: dispositif 'V'"},

@@ -1,0 +1,93 @@
+#include <gtest/gtest.h>
+
+#include "protection/protection.h"
+#include "shortcircuit/fault.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+/// A drawing of 20 kV with breakers of definite time. One without a time has no relay.
+struct Breakers : Drawing {
+  Breakers() { header("grid-voltage", "20000"); }
+
+  void source(const char* point) { add("SlackBus", element("Xd", "2"), point, "N"); }
+  void line(const char* from, const char* to) {
+    add("Impedance", element("R_X", "[1, 1]"), from, to);
+  }
+  void breaker(const char* name, double t, const char* from, const char* to) {
+    add("Switch",
+        element("name", name) + element("protType", t > 0 ? "oc" : "none") + element("ocIs", "1") +
+            element("ocCurve", "DT") + element("ocTms", std::to_string(t)) +
+            element("brkTime", "0"),
+        from, to);
+  }
+  Texts warnings(const char* place, double margin = 0.3) const {
+    const ComputedFault fault(*this, "3ph", port_on(place));
+    return protection::evaluate(fault.network, fault.result, fault.elements, margin)->warnings;
+  }
+};
+
+TEST(Selectivity, BreakersFurtherOffHaveToWait) {
+  const struct {
+    const char* what;
+    std::vector<double> times;  ///< of Q1, Q2, Q3 from the grid to the fault, and Q4 beyond it
+    Texts warnings;
+  } cases[] = {
+      {"in steps", {0.9, 0.5, 0.1}, {}},
+      {"a step too short",
+       {0.9, 0.35, 0.1},
+       {"sélectivité : Q2 déclenche à 0.350 s, moins de 0.30 s après Q3 (0.100 s)"}},
+      {"upstream first, however long before",
+       {0.05, 0.9, 0.5},
+       {"sélectivité : Q1 déclenche à 0.050 s, avant Q3 (0.500 s), plus proche du défaut"}},
+      {"upstream a little before",
+       {1, 0.4, 0.5},
+       {"sélectivité : Q2 déclenche à 0.400 s, avant Q3 (0.500 s), plus proche du défaut"}},
+      {"together, whichever is drawn first",
+       {1, 0.1, 0.1},
+       {"sélectivité : Q2 déclenche à 0.100 s, moins de 0.30 s après Q3 (0.100 s)"}},
+      {"no relay next to the fault",
+       {0.3, 0.1, 0},
+       {"sélectivité : Q1 déclenche à 0.300 s, moins de 0.30 s après Q2 (0.100 s)"}},
+      {"both sides have to open", {0.9, 0.6, 0.2, 0.1}, {}},
+      {"each side has its own order",
+       {0.9, 0.45, 0.5, 0.1},
+       {"sélectivité : Q2 déclenche à 0.450 s, avant Q3 (0.500 s), plus proche du défaut"}},
+  };
+  for (const auto& [what, times, expected] : cases) {
+    Breakers drawing;
+    drawing.source("A");
+    drawing.breaker("Q1", times[0], "A", "B");
+    drawing.line("B", "C");
+    drawing.breaker("Q2", times[1], "D", "C");
+    drawing.line("D", "E");
+    drawing.breaker("Q3", times[2], "E", "F");
+    drawing.line("F", "G");
+    if (times.size() > 3) {
+      drawing.line("G", "H");
+      drawing.breaker("Q4", times[3], "H", "I");
+      drawing.add("PVbus", element("Xd", "3"), "I", "N");
+    }
+    EXPECT_EQ(drawing.warnings("G"), expected) << what;
+  }
+}
+
+// Two lines side by side, with breakers at both ends. The sound one feeds the fault through the far
+// end of the other, and has to wait for that alone.
+TEST(Selectivity, LineBesideTheFault) {
+  Breakers drawing;
+  drawing.source("A");
+  drawing.breaker("A1", 0.9, "A", "A1");
+  drawing.line("A1", "M");
+  drawing.line("M", "B1");
+  drawing.breaker("B1", 0.4, "B1", "B");
+  drawing.breaker("A2", 0.3, "A", "A2");
+  drawing.line("A2", "B2");
+  drawing.breaker("B2", 0.8, "B2", "B");
+  EXPECT_EQ(
+      drawing.warnings("M"),
+      Texts{"sélectivité : A2 déclenche à 0.300 s, avant B1 (0.400 s), plus proche du défaut"});
+}
+
+}  // namespace
