@@ -120,9 +120,27 @@ int steps_ahead(const Programme& m) {
   return static_cast<int>(steps);
 }
 
+/// The plan of a long horizon, as it comes from its parts.
+Series plan_by_parts(const Programme& m, const milp::Hints& hints, const Budget& budget,
+                     double gap) {
+  const milp::Requirement reserve = reserve_of(m);
+  const int keep = std::max(24, steps_ahead(m));
+  return milp::plan_in_windows(
+      m.model, hints, timeline_of(m), 2 * keep, keep, budget,
+      [&](milp::Window& window, const Budget& part) {
+        window.hints.add_broken = keep_apart(window.hints.opposites);
+        milp::Requirement there = reserve;
+        there.shed = window.local(reserve.shed);
+        if (!reserve.missing.empty()) there.missing = window.local(reserve.missing);
+        there.load = {reserve.load.begin() + window.first, reserve.load.begin() + window.end};
+        there.weights.resize(there.load.size());
+        return milp::search(window.model, window.hints, there, part, part, {.mip_rel_gap = gap});
+      });
+}
+
 /// For a horizon with more integers than a search goes through in time.
 Solution plan_long_horizon(Programme& m, const milp::Hints& hints, const Budget& budget,
-                           const milp::SolveOptions& options) {
+                           milp::SolveOptions options) {
   const milp::Requirement reserve = reserve_of(m);
   std::optional<Solution> whole;
   try {
@@ -132,19 +150,14 @@ Solution plan_long_horizon(Programme& m, const milp::Hints& hints, const Budget&
   } catch (const InfeasibleError&) {
     // None in this time, or none that holds the reserve.
   }
-  const int keep = std::max(24, steps_ahead(m));
-  const Series x = milp::plan_in_windows(
-      m.model, hints, timeline_of(m), 2 * keep, keep, Budget(0.75 * budget.left()),
-      [&](milp::Window& window, const Budget& part) {
-        window.hints.add_broken = keep_apart(window.hints.opposites);
-        milp::Requirement there = reserve;
-        there.shed = window.local(reserve.shed);
-        if (!reserve.missing.empty()) there.missing = window.local(reserve.missing);
-        there.load = {reserve.load.begin() + window.first, reserve.load.begin() + window.end};
-        there.weights.resize(there.load.size());
-        return milp::search(window.model, window.hints, there, part, part,
-                            {.mip_rel_gap = options.mip_rel_gap});
-      });
+  Series x;
+  try {
+    x = plan_by_parts(m, hints, Budget(0.75 * budget.left()), options.mip_rel_gap);
+  } catch (const InfeasibleError&) {
+    // What one part decides can leave another one without a plan.
+    if (whole) options.start = &whole->x;
+    return milp::search(m.model, hints, reserve, budget.part(0.7), budget, options);
+  }
   for (const int column : reserve.missing) m.model.ub[column] = x[column];
   Solution found = milp::adapt(m.model, hints, budget, x);
   return whole && whole->objective < found.objective ? *std::move(whole) : found;
