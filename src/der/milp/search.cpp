@@ -77,6 +77,8 @@ class Search {
     // One in hand first where there may be no time for a second one.
     if (budget_.spare() == 0 || !hints_.fixed_costs) plan(settled(relaxed.x));
     if (hints_.fixed_costs && !is_proven()) plan_with_eased(gathered(relaxed));
+    // Where these integers do not go together, nothing that runs is at least something to improve.
+    if (hints_.fixed_costs && !best_) plan(Series(model_.columns()));
   }
 
   // The constant has no part in the gap.
