@@ -27,6 +27,7 @@ struct LimitedRegulator {
 
 /// Runs load flows until each regulator stands where it belongs. `run` computes the present state
 /// and reads the results; it returns false when there is no solution. Then fewer regulators change
-/// over at a time, or they begin on a slope; the result is false when that does not help either.
+/// over at a time, or they begin on a slope; when that does not help either, the result is false
+/// and all stand as before.
 bool keep_limits(const std::vector<LimitedRegulator*>& regulators,
                  const std::function<bool()>& run);

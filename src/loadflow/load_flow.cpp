@@ -6,6 +6,7 @@
 
 #include "circuit/equipment.h"
 #include "nodal/nearest.h"
+#include "nodal/unloaded.h"
 
 namespace {
 
@@ -227,10 +228,23 @@ bool LoadFlow::run() {
   }
   start();
   solved_ = solve();
-  if (solved_ || solution_.empty()) return solved_;
-  equations_.voltage.clear();  // the last solution may lie too far off
-  start();
-  return solved_ = solve();
+  if (!solved_ && !solution_.empty()) {  // it may lie too far off
+    equations_.voltage.clear();
+    start();
+    solved_ = solve();
+  }
+  if (!solved_ && has_capacitors()) {  // they may hold the voltages far above those without load
+    equations_.voltage.clear();
+    start();
+    solved_ = unload(equations_) && solve();
+  }
+  return solved_;
+}
+
+bool LoadFlow::has_capacitors() const {
+  return std::ranges::any_of(equations_.following, [](const Equations::Following& following) {
+    return following.scheduled.by_square.imag() > 0;
+  });
 }
 
 bool LoadFlow::solve() {

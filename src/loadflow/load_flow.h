@@ -96,6 +96,7 @@ class LoadFlow {
   void set_held_voltages();
   void start();
   bool solve();
+  bool has_capacitors() const;
   std::string unsupplied() const;
   BusValues powers_of(const Injection& injection) const;
   const Injection* leader(int node) const;

@@ -9,6 +9,19 @@
 
 namespace regulation {
 
+namespace {
+
+// Moves all to where they raise the voltages most. False when they stand there.
+bool raise_all(std::vector<compensation::Compensator>& banks,
+               std::vector<tapchanger::TapChanger>& changers) {
+  bool moved = false;
+  for (SteppedRegulator& bank : banks) moved |= bank.raise();
+  for (SteppedRegulator& changer : changers) moved |= changer.raise();
+  return moved;
+}
+
+}  // namespace
+
 void normalize(Network& network) {
   compensation::normalize(network);
   tapchanger::normalize(network);
@@ -40,7 +53,9 @@ void solve_load_flow(Network& network, std::unique_ptr<Method> method,
     return induction::solve_load_flow(machines, flow, within_limits);
   };
   const auto with_banks = [&] { return compensation::solve_load_flow(banks, flow, with_machines); };
-  tapchanger::solve_load_flow(changers, flow, with_banks);
+  const auto with_taps = [&] { return tapchanger::solve_load_flow(changers, flow, with_banks); };
+  // A network may need its capacitors and taps to carry its loads at all.
+  if (!with_taps() && raise_all(banks, changers)) with_taps();
 
   generators.share();
   flow.write_results();

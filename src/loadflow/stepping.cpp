@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "circuit/equipment.h"
 
@@ -19,6 +20,12 @@ SteppedRegulator::Move SteppedRegulator::move() const {
 bool SteppedRegulator::is_stuck() const {
   const Move wanted = move();
   return wanted.step == 0 && wanted.gap > 0;
+}
+
+bool SteppedRegulator::raise() {
+  if (!automatic) return false;
+  const int highest = effect > 0 ? pmax : pmin;
+  return std::exchange(pos, highest) != highest;
 }
 
 bool asks_to_regulate(const Dipole& dipole, std::string_view key) {
@@ -84,13 +91,22 @@ class Mover {
   }
 
   bool move() {
-    computed_.insert(positions(regulators_));
+    last_ = positions(regulators_);
+    computed_.insert(last_);
     while (true) {
       const Regulators movers = next_to_move(regulators_, influence_);
       if (movers.empty()) return false;
       if (--moves_left_ >= 0 && move(movers)) return true;
       for (SteppedRegulator* mover : movers) mover->pumps = true;
     }
+  }
+
+  /// Takes back a move to positions with which the network can't carry its loads. From then on one
+  /// moves at a time, so that only those stay for good that would lead there.
+  void take_back() {
+    computed_.insert(positions(regulators_));
+    for (std::size_t k = 0; k < regulators_.size(); ++k) regulators_[k]->pos = last_[k];
+    influence_ = nullptr;
   }
 
  private:
@@ -114,6 +130,7 @@ class Mover {
 
   const Regulators& regulators_;
   const Influence* influence_;
+  std::vector<int> last_;  ///< positions before the last move
   std::set<std::vector<int>> computed_;
   std::int64_t moves_left_ = 4;
 };
@@ -122,9 +139,12 @@ class Mover {
 
 bool regulate(const std::vector<SteppedRegulator*>& regulators, const std::function<bool()>& run,
               const Influence* influence) {
+  if (!run()) return false;
   Mover mover(regulators, influence);
-  while (run()) {
-    if (!mover.move()) return true;
+  while (mover.move()) {
+    if (run()) continue;
+    mover.take_back();
+    if (!run()) return false;
   }
-  return false;
+  return true;
 }

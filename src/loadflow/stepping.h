@@ -36,6 +36,9 @@ struct SteppedRegulator {
   /// The voltage lies outside the band and no position is left to bring it back.
   bool is_stuck() const;
 
+  /// Goes to where it raises the voltage most, if it regulates. False when it stands there.
+  bool raise();
+
   /// Long ranges are crossed in strides that grow, and shrink at each turn.
   struct Stride {
     int direction = 0;  ///< of the last move
@@ -49,7 +52,8 @@ bool asks_to_regulate(const Dipole& dipole, std::string_view key);
 
 /// Moves the regulator whose voltage lies farthest outside its band, one step for each load flow,
 /// until nothing is left to move; with `influence`, others that it does not concern move with it.
-/// `run` computes the present positions and reads the voltages; where it finds none, the regulation
-/// ends, and the result is false. The regulators end on the positions of the last run.
+/// `run` computes the present positions and reads the voltages. A move after which it finds none is
+/// taken back; where there are none to begin with, the result is false. The regulators end on the
+/// positions of the last run.
 bool regulate(const std::vector<SteppedRegulator*>& regulators, const std::function<bool()>& run,
               const Influence* influence = nullptr);

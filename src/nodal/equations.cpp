@@ -1,5 +1,7 @@
 #include "nodal/equations.h"
 
+#include <algorithm>
+
 void Equations::evaluate() {
   current.assign(Y.size(), 0);
   for (int column = 1; column < Y.size(); ++column) {
@@ -15,4 +17,9 @@ void Equations::evaluate() {
   for (const Following& f : following) {
     scheduled[f.node] = f.scheduled.at(std::abs(voltage[f.node]));
   }
+}
+
+bool Equations::falls_below(double magnitude) const {
+  return std::ranges::any_of(
+      pv_pq, [&](int node) { return std::norm(voltage[node]) < magnitude * magnitude; });
 }

@@ -54,6 +54,9 @@ struct Equations {
   /// Finds currents and powers at the present voltages.
   void evaluate();
 
+  /// Whether a free voltage has fallen below this magnitude.
+  bool falls_below(double magnitude) const;
+
   /// Turns the voltage of a node and changes its magnitude in proportion.
   void correct(int node, double angle, double relative_magnitude) {
     voltage[node] = times(voltage[node], unit_phasor(angle)) * (1 + relative_magnitude);

@@ -19,7 +19,7 @@ class Method {
 
   /// Whether the state that it has found lies beyond the most that the network can carry, where the
   /// same powers balance a second time. False for a method that can't tell.
-  virtual bool is_beyond_peak() const { return false; }
+  virtual bool is_beyond_peak(const Equations&) { return false; }
 
   virtual int max_corrections() const = 0;
   virtual const char* not_converged() const = 0;  ///< message, with %d for the corrections made

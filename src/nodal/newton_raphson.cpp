@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/block_solver.h"
+#include "nodal/unloaded.h"
 
 namespace {
 
@@ -33,9 +34,19 @@ class NewtonRaphson : public Method {
     return true;
   }
 
-  // Where the network carries the most that it can, the determinant changes its sign.
-  bool is_beyond_peak() const override {
-    return has_corrected_ && solver_->has_negative_determinant();
+  // Where the network carries the most that it can, the determinant changes its sign. Without loads
+  // that is positive, but for networks with negative reactances.
+  bool is_beyond_peak(const Equations& equations) override {
+    if (!has_corrected_) return false;
+    const bool is_negative = solver_->has_negative_determinant();
+    if (!is_negative && !equations.falls_below(0.8)) return false;
+    Equations unloaded = equations;
+    if (!unload(unloaded)) return is_negative;
+    unloaded.evaluate();
+    fill_jacobian(unloaded);
+    changes_.assign(equations.Y.size(), {});
+    return solver_->solve(jacobian_, changes_) &&
+           solver_->has_negative_determinant() != is_negative;
   }
 
   int max_corrections() const override { return 50; }

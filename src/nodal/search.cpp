@@ -38,14 +38,9 @@ bool is_balanced(const Equations& equations, double precision) {
 }
 
 // Near 0 V the powers balance whatever current flows into the node, and any powers balance a second
-// time at low voltages: no states of a network.
-bool has_collapsed(const Equations& equations, const Method& method) {
-  const auto is_below = [&](double level) {
-    return std::ranges::any_of(equations.pv_pq, [&](int node) {
-      return std::norm(equations.voltage[node]) < level * level;
-    });
-  };
-  return is_below(0.1) || (is_below(0.8) && method.is_beyond_peak());
+// time beyond the most that the network can carry: no states of a network.
+bool has_collapsed(const Equations& equations, Method& method) {
+  return equations.falls_below(0.1) || method.is_beyond_peak(equations);
 }
 
 }  // namespace

@@ -72,7 +72,9 @@ void FaultSettings::find_voltage(const Request& request, Network& drawn,
                       {numbers::significant(Un, 6)}));
     return;
   }
-  drawn.setKnownLevel(*faulted, are_levels ? Un / 1000 : drawn.Ubase);
+  if (are_levels || !is_told) {
+    drawn.setKnownLevel(*faulted, are_levels ? Un / 1000 : drawn.Ubase);
+  }
   if (!is_about(own, Un)) {
     warnings.push_back(
         texts::format("tension nominale au point de défaut : %s V (<%s>), où le dessin donne %s V",

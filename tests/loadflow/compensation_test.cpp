@@ -66,8 +66,11 @@ struct LoadedBus : testing::Test {
   LoadedBus() { grid.line(1, 2, {0, 0.1}); }
 
   double voltage(int steps) const {  // the quadratic above solved for v
-    const double a = 1 - 0.01 * steps;
-    return (1 + std::sqrt(1 - 4 * a * 0.06)) / (2 * a);
+    return voltage(60, 10 * steps);
+  }
+  static double voltage(double Qload, double capacitors) {
+    const double a = 1 - 0.1 * capacitors / 100;
+    return (1 + std::sqrt(1 - 4 * a * 0.1 * Qload / 100)) / (2 * a);
   }
 };
 
@@ -90,6 +93,40 @@ TEST_F(LoadedBus, SwitchesStepsUntilTheVoltageLiesInTheBand) {
   EXPECT_EQ(c.out_tags.begin()->first, "other");
   EXPECT_NEAR(slack.solved->Qgen, 100 * (1 - v) / 0.1, 1e-4);
   EXPECT_TRUE(grid.warnings.empty());
+}
+
+// The line carries the load of 300 Mvar with 4 steps or more, to which the voltages 0.75, 0.878 and
+// 1 belong.
+TEST_F(LoadedBus, BeginsWithAllStepsWhereTheLoadNeedsThem) {
+  load.Qload = 300;
+  const struct {
+    double vset, band;
+    int steps;
+    bool warns;  // that no step leads into the band
+  } cases[] = {{1, 0.02, 6, false}, {0.7, 0.02, 4, true}};
+  Dipole& c = grid.on(2, bank(grid, "C", {}));
+  for (const auto& [vset, band, steps, warns] : cases) {
+    c.extra = {{"capSteps", 8},
+               {"capQstep", 50},
+               {"capMode", "voltage"},
+               {"capVset", vset},
+               {"capBand", band}};
+    grid.regulate();
+    ASSERT_EQ(grid.errorMessage, "");
+    EXPECT_EQ(tag(c, "cap-step"), steps);
+    EXPECT_NEAR(load.solved->V, 10 * voltage(300, 50 * steps), 1e-6);
+    EXPECT_EQ(grid.warnings.size(), warns);
+  }
+}
+
+// The same powers balance at 0.965 per unit, nearer to the voltage without load. No network gets
+// there.
+TEST_F(LoadedBus, CapacitorsHoldAHighVoltage) {
+  load.Qload = 546;
+  grid.on(2, bank(grid, "C", {{"capStep0", 1}, {"capQstep", 550}}));
+  grid.regulate();
+  ASSERT_EQ(grid.errorMessage, "");
+  EXPECT_NEAR(load.solved->V, 10 * voltage(546, 550), 1e-6);
 }
 
 TEST_F(LoadedBus, TakesReactorsOutOnALowVoltage) {

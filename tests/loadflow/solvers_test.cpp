@@ -416,6 +416,17 @@ TEST(Solvers, NextRunStartsFromTheSolution) {
   }
 }
 
+// The line carries V sin(angle) / X = 0.5 per unit, where X is less than nothing.
+TEST(Solvers, GeneratorBehindASeriesCapacitor) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  Dipole& generator = grid.on(2, kinds::PVbus(grid, {.V = 10, .Pgen = 50}));
+  grid.line(1, 2, {0, -0.1});
+  grid.run(newton_raphson::method());
+  ASSERT_EQ(grid.errorMessage, "");
+  EXPECT_NEAR(generator.solved->phase, std::asin(-0.05), 1e-6);
+}
+
 // The shunt cancels the susceptances of the lines at the load: the equation of its magnitude is
 // singular, those of the angles are not, and lead to 0.2 rad.
 TEST(FastDecoupled, SingularMagnitudesLeaveTheCorrectedAngles) {

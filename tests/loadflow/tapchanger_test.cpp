@@ -233,6 +233,20 @@ TEST(TapChanger, ManySideBySideTakeNoLonger) {
   }
 }
 
+// By hand, with the ratio t: v (1 / t - v) / 0.1 = 2.6, which has a solution for t < 0.981 only.
+TEST(TapChanger, BeginsWithTheLowestTapWhereTheLoadNeedsIt) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 10}));
+  Dipole& transformer = grid.line(1, 2, {0, 0.1});
+  transformer.extra = {{"tapMode", "auto"}};
+  Dipole& load = grid.on(2, kinds::PQbus(grid, {.Qload = 260}));
+  grid.regulate();
+  ASSERT_EQ(grid.errorMessage, "");
+  EXPECT_EQ(tag(transformer, "tap-pos"), -8);
+  const double V = 1 / 0.9;
+  EXPECT_NEAR(load.solved->V, 10 * (V + std::sqrt(V * V - 4 * 0.26)) / 2, 1e-6);
+}
+
 // A thousand million taps of a ten-thousandth of a percent each.
 TEST(TapChanger, LongRangesAreCrossedInStrides) {
   int runs = 0;

@@ -123,13 +123,19 @@ TEST(CreateNetwork, SwitchStates) {
   }
 }
 
-TEST(CreateNetwork, UnknownTypesAreOpenAndTold) {
-  Network network;
-  create_network(network,
-                 Request("<dipoles>" + dipole("switch", "", "<port/><port/>") + "</dipoles>"));
-  EXPECT_EQ(network.networkComponents[0]->Z(), Z_OPEN);
-  EXPECT_EQ(network.warnings[0],
-            "type de dipole inconnu \"switch\" : considéré comme un circuit ouvert");
+TEST(CreateNetwork, UnknownTypesAreToldAndOpenUnlessTheyHaveAResistance) {
+  for (const bool conducts : {false, true}) {
+    Network network;
+    create_network(network, Request("<dipoles>" +
+                                    dipole("line", conducts ? "<R_X>[1, 2]</R_X>" : "<X>2</X>",
+                                           "<port/><port/>") +
+                                    "</dipoles>"));
+    EXPECT_EQ(network.networkComponents[0]->Z(), conducts ? Complex(1, 2) : Z_OPEN);
+    EXPECT_EQ(
+        network.warnings,
+        std::vector<std::string>{std::string("type de dipole inconnu \"line\" : considéré comme ") +
+                                 (conducts ? "une impédance" : "un circuit ouvert")});
+  }
 }
 
 TEST(CreateNetwork, NamesTheIdsThatTwoElementsShare) {
@@ -149,6 +155,48 @@ TEST(CreateNetwork, NamesTheIdsThatTwoElementsShare) {
                                       "distingue pas : Resistor2 (b, d)",
                                       "ports de même Id, dont seul le premier est relié aux ports "
                                       "qui le nomment : 3 (b, c), 4 (b, c)"}));
+}
+
+// The element with the ports 7 and 8 was deleted between a, b and c.
+TEST(CreateNetwork, NeighboursOfADeletedElementStayJoined) {
+  const auto resistor = [](const std::string& id, const std::string& name,
+                           const std::string& both_ports) {
+    return dipole("Resistor", "<Id>" + id + "</Id><name>" + name + "</name>", both_ports);
+  };
+  Network network;
+  create_network(network,
+                 Request("<dipoles>" + resistor("1", "a", port(1, "[8]") + port(2, "[7, 1]")) +
+                         resistor("2", "b", port(3, "[7]") + port(4, "[0]")) +
+                         resistor("3", "c", port(5, "[7]") + port(6, "[-1]")) + "</dipoles>"));
+  const auto& all = network.networkComponents;
+  EXPECT_EQ(all[1]->portIn.connectedPorts().size(), 3);
+  EXPECT_TRUE(all[1]->portIn.isConnectedToPort(all[2]->portIn));
+  EXPECT_TRUE(all[1]->portOut.connectedPorts().empty());
+  EXPECT_TRUE(all[2]->portOut.connectedPorts().empty());
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{"ports absents du dessin, où ne se rejoignent que ceux qui "
+                                     "les nomment : 7 (a, b, c), 8 (a)"});
+}
+
+// Port 4 is the end of the line; the return of the loads is port 1.
+TEST(CreateNetwork, NamesLoadsApartFromTheNeutral) {
+  const std::string loads =
+      dipole("PQbus", "<Id>1</Id><name>village</name>", port(5, "[4]") + port(6, "[1]")) +
+      dipole("PQbus", "<Id>2</Id><name>farm</name>", port(7, "[9]") + port(8, "[1]"));
+  const Request request("<dipoles>" +
+                        dipole("SlackBus", "<V>20</V>", port(1, "[]") + port(2, "[]")) +
+                        dipole("Impedance", "<Id>1</Id><R>1</R>", port(3, "[2]") + port(4, "[]")) +
+                        dipole("Impedance", "<Id>2</Id><R>1</R>", port(10, "[4]") + port(9, "[]")) +
+                        loads + "</dipoles>");
+  for (const auto& [neutral, warnings] :
+       {std::pair(1, std::vector<std::string>{}),
+        {4, {"charges non reliées au neutre (<neutral-port-Id>) : farm"}}}) {
+    Network network;
+    network.problemType = "loadFlow";
+    network.networkNeutralPortId = neutral;
+    create_network(network, request);
+    EXPECT_EQ(network.warnings, warnings);
+  }
 }
 
 TEST(CreateNetwork, NamesAListOfPortsWithoutBrackets) {
@@ -200,6 +248,9 @@ TEST(CreateNetwork, WarnsOfNumbersThatAreNotWhatTheySeem) {
                                    "seuls les deux premiers comptent"},
       {"<tapRatio>2,5</tapRatio><phaseShift>30</phaseShift>",
        "tapRatio = \"2,5\" n'est pas un nombre" + point + "rapport de transformation 1 utilisé"},
+      {"<tapRatio>-2.5</tapRatio>",
+       "tapRatio = -2.5 négatif : rapport de transformation 1 utilisé (un déphasage se donne par "
+       "phaseShift)"},
       {"<phaseShift>30°</phaseShift>",
        "phaseShift = \"30°\" n'est pas un nombre" + point + "rapport de transformation 1 utilisé"},
       {"<R_X>[1.5, 1.75]</R_X><tapRatio>2.5</tapRatio>", ""},
@@ -222,6 +273,8 @@ TEST(CreateNetwork, RefusesWhatItCannotBuild) {
   };
   const Case cases[] = {
       {"<solve/>", ErrorKind::invalid_value, "section <dipoles> absente"},
+      {"<request><solve/><dipoles/></request>", ErrorKind::invalid_value,
+       "section <dipoles> absente : retirer l'élément <request> qui entoure la requête"},
       {"<dipoles>" + dipole("Resistor", "", "<port/>") + "</dipoles>", ErrorKind::invalid_value,
        "le dipole Resistor 0 doit avoir 2 ports (1 trouvés)"},
       {"<dipoles>" + dipole("Dipole", "", "") + "</dipoles>", ErrorKind::invalid_value,

@@ -45,13 +45,37 @@ TEST(Solve, ALoadFlowWithoutAFiniteResultIsAnError) {
       solve(drawing.text()).answer.starts_with(error_answer("résultat hors limites (SlackBus1)")));
 }
 
-TEST(Solve, SaysWhyALoadFlowWithoutItsNameIsDead) {
-  Drawing drawing;
-  drawing.add("SlackBus", element("V", "20"), "a", "N");
-  const std::string answer = solve(drawing.text()).answer;
-  EXPECT_TRUE(answer.starts_with("<status>ok")) << answer;
-  EXPECT_NE(answer.find("SlackBus1 : un générateur de load flow n'alimente pas"), std::string::npos)
-      << answer;
+TEST(Solve, SaysWhatALinearCircuitCannotTell) {
+  struct Element {
+    const char *type, *elements, *from, *to;
+  };
+  const Element battery = {"DCvoltageSource", "<E>12</E>", "N", "a"};
+  const std::pair<std::vector<Element>, std::string> cases[] = {
+      {{{"SlackBus", "<V>20</V>", "a", "N"}, {"PQbus", "<Pload>1</Pload>", "a", "N"}},
+       "SlackBus1 : un générateur de load flow n'alimente pas un circuit linéaire "
+       "(&lt;solve&gt;linearSystem&lt;/solve&gt;, le calcul par défaut)"},
+      {{battery, {"PQbus", "<Pload>1</Pload>", "a", "N"}, {"PQbus", "", "a", "N"}},
+       "une charge de load flow ne consomme rien dans un circuit linéaire (dessiner une impédance) "
+       ": PQbus2"},
+      {{battery, {"Capacitor", "<C>1e-6</C>", "a", "b"}, {"Capacitor", "<C>2e-6</C>", "b", "N"}},
+       "Capacitor3 : en série avec un autre condensateur en courant continu, tension "
+       "indéterminée"},
+      // side by side, and each in series with a resistor
+      {{battery,
+        {"Capacitor", "<C>1e-6</C>", "a", "b"},
+        {"Capacitor", "<C>2e-6</C>", "a", "b"},
+        {"Resistor", "<R>1</R>", "b", "N"},
+        {"Capacitor", "<C>1e-6</C>", "a", "c"},
+        {"Capacitor", "<C>2e-6</C>", "c", "a"}},
+       ""},
+  };
+  for (const auto& [elements, message] : cases) {
+    Drawing drawing;
+    for (const Element& e : elements) drawing.add(e.type, e.elements, e.from, e.to);
+    const std::string answer = solve(drawing.text()).answer;
+    const std::string expected = element("status", "ok") + "\n" + element("message", message);
+    EXPECT_TRUE(answer.starts_with(expected)) << answer;
+  }
 }
 
 // A word that its reader does not know counts as the default, which the answer must not hide.

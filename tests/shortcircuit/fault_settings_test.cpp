@@ -79,4 +79,18 @@ TEST(FaultVoltage, GeneratorsTellTheirLevel) {
   }
 }
 
+// grid-voltage may be left over from a study of another network.
+TEST(FaultVoltage, MotorsAreRatedAtTheDrawnLevel) {
+  std::vector<double> currents;
+  for (const char* grid_voltage : {"20000", "63000"}) {
+    Drawing drawing;
+    drawing.header("grid-voltage", grid_voltage).header("cc-voltage", "20000");
+    drawing.add("SlackBus", element("V", "20") + element("Xd", "1"), "A", "N");
+    drawing.add("PQbus", element("derType", "motor") + element("imSn", "5"), "A", "N");
+    currents.push_back(ComputedFault(drawing, "3ph", drawing.port_on("A")).result.Ik);
+  }
+  EXPECT_GT(currents[0], 1.1 * 20000 / std::sqrt(3));  // what the grid gives alone
+  EXPECT_DOUBLE_EQ(currents[1], currents[0]);
+}
+
 }  // namespace

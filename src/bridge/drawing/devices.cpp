@@ -116,7 +116,7 @@ SyncGen sync_gen(const Generator& g) {
                      .efd_min = number(d, "Efdmin", 0),
                      .efd_max = number(d, "Efdmax", 3),
                      .name = g.name,
-                     .slack = g.slack,
+                     .slack = g.slack || g.site.leads_island,
                      .Kpss = number(d, "pssK", 0),
                      .Tw = number(d, "pssTw", 10),
                      .T1 = number(d, "pssT1", 0.2),
@@ -144,7 +144,7 @@ GridForming grid_forming(const Generator& g) {
           .pmin = g.least(),
           .battery = g.battery(),
           .name = g.name,
-          .slack = g.slack};
+          .slack = g.slack || g.site.leads_island};
 }
 
 GridFollowing grid_following(const Generator& g) {
@@ -178,13 +178,21 @@ const OrderedMap<std::string_view, Add> models = {{"grid", add<grid>},
                                                   {"grid_forming", add<grid_forming>},
                                                   {"grid_following", add<grid_following>}};
 
-const char* default_model(const Dipole& dipole) {
-  if (dipole.kind() == Kind::SlackBus) return "grid";
-  if (dipole.isRenewable()) return "grid_following";
-  return dipole.equipment == Equipment::bess ? "grid_forming" : "sync_gen";
+std::string model_of(const Dipole& dipole) {
+  const char* usual = dipole.kind() == Kind::SlackBus       ? "grid"
+                      : dipole.isRenewable()                ? "grid_following"
+                      : dipole.equipment == Equipment::bess ? "grid_forming"
+                                                            : "sync_gen";
+  return equipment::text(dipole, "dynModel", usual);
 }
 
 }  // namespace
+
+bool makes_voltage(const Dipole& dipole) {
+  if (!dipole.holdsVoltage() || dipole.isVarCompensator()) return false;
+  const std::string model = model_of(dipole);
+  return model == "sync_gen" || model == "grid_forming";
+}
 
 bool add_device(Devices& devices, Dipole& dipole, const DeviceSite& site) {
   if (dipole.equipment == Equipment::motor) {
@@ -197,7 +205,7 @@ bool add_device(Devices& devices, Dipole& dipole, const DeviceSite& site) {
   }
   if (!dipole.holdsVoltage()) return false;
   const Generator generator(dipole, site);
-  const std::string model = equipment::text(dipole, "dynModel", default_model(dipole));
+  const std::string model = model_of(dipole);
   const Add* add = models.find(model);
   if (!add) {
     throw refusal(texts::format("%s : modèle dynamique \"%s\" inconnu", {generator.name, model}));

@@ -4,6 +4,7 @@
 #include <map>
 #include <numbers>
 #include <numeric>
+#include <set>
 
 #include "base/error.h"
 #include "base/texts.h"
@@ -11,7 +12,6 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "circuit/supply.h"
-#include "der/dynamics/power_flow.h"
 #include "der/dynamics/power_range.h"
 
 namespace {
@@ -133,6 +133,34 @@ bool has_reference(const Devices& devices) {
   return false;
 }
 
+// Whether an island has a set that feeds it, with what is drawn but for losses.
+bool runs_alone(const supply::Part& island) {
+  constexpr double most_losses = 0.1;
+  double generated = 0, drawn = 0;
+  for (const Dipole* dipole : island) {
+    generated += dipole->Pgen;
+    drawn += dipole->Pload;
+  }
+  return drawn > 0 && std::abs(generated - drawn) <= most_losses * drawn &&
+         std::ranges::any_of(island, [](const Dipole* dipole) { return makes_voltage(*dipole); });
+}
+
+// Leaves out what open switches cut off, but for islands that run alone. Returns who leads these.
+std::set<const Dipole*> leave_out_but_islands(Network& network) {
+  std::set<const Dipole*> leaders;
+  std::vector<supply::Part> off;
+  for (const supply::Part& part : supply::cut_off_parts(network)) {
+    if (runs_alone(part)) {
+      leaders.insert(
+          *std::ranges::find_if(part, [](const Dipole* dipole) { return makes_voltage(*dipole); }));
+    } else {
+      off.push_back(part);
+    }
+  }
+  supply::leave_out(network, off);
+  return leaders;
+}
+
 }  // namespace
 
 double RMSCase::rated_current(int device) const {
@@ -141,18 +169,8 @@ double RMSCase::rated_current(int device) const {
   return s_mva / (std::numbers::sqrt3 * kv) * 1000;
 }
 
-namespace {
-
-// Whether an island may have a set that feeds it.
-bool may_run(const supply::Part& island) {
-  const auto is_set = [](const Dipole* dipole) {
-    return dipole->kind() == Kind::PVbus && !dipole->isVarCompensator();
-  };
-  return std::ranges::any_of(island, is_set) &&
-         std::ranges::any_of(island, [](const Dipole* dipole) { return dipole->Pload > 0; });
-}
-
-RMSCase case_of(Network& network, const Request& request) {
+RMSCase build_rms(Network& network, const Request& request) {
+  const std::set<const Dipole*> leaders = leave_out_but_islands(network);
   Topology topology(network);
   const double sb = strict::number(request, "dyn-sbase", network.Sbase);
   if (!(sb > 0)) throw value_error("dyn-sbase : une puissance positive est attendue");
@@ -162,7 +180,11 @@ RMSCase case_of(Network& network, const Request& request) {
   for (Dipole* dipole : topology.bus_dipoles) {
     const int node = *dipole->getBusIndex();
     add_load(rms, *dipole);
-    const DeviceSite site{.bus = bus_of(node), .kv = topology.kv[node], .sb = sb, .f = rms.f};
+    const DeviceSite site{.bus = bus_of(node),
+                          .kv = topology.kv[node],
+                          .sb = sb,
+                          .f = rms.f,
+                          .leads_island = leaders.contains(dipole)};
     if (add_device(devices, *dipole, site)) devs.push_back(dipole);
   }
   agree_on_voltages(devs, topology, devices);
@@ -179,33 +201,6 @@ RMSCase case_of(Network& network, const Request& request) {
           std::move(devs),
           std::move(rows),
           {std::move(rms), std::move(devices)}};
-}
-
-}  // namespace
-
-RMSCase build_rms(Network& network, const Request& request) {
-  std::vector<supply::Part> islands = supply::cut_off_parts(network);
-  const auto first_off = std::ranges::partition(islands, may_run).begin();
-  supply::leave_out(network, {first_off, islands.end()});
-  islands.erase(first_off, islands.end());
-  for (;;) {
-    RMSCase rms = case_of(network, request);
-    if (islands.empty()) return rms;
-    try {
-      der::rms::power_flow(rms.sim.net, rms.sim.devices);
-      return rms;
-    } catch (const der::rms::UnsuppliedBus& failure) {
-      const auto lacks_power = [&](const supply::Part& island) {
-        return std::ranges::any_of(island, [&](const Dipole* dipole) {
-          return bus_of(*dipole->getBusIndex()) == failure.bus;
-        });
-      };
-      const auto island = std::ranges::find_if(islands, lacks_power);
-      if (island == islands.end()) throw;
-      supply::leave_out(network, {*island});
-      islands.erase(island);
-    }
-  }
 }
 
 void warn_of_limits(const der::rms::RMSSimulator& simulator, Network& network) {

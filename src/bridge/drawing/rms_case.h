@@ -24,9 +24,9 @@ struct RMSCase {
 inline int bus_of(int node) { return node - 1; }
 
 /// Every bus dipole that is a generator, a compensator or an induction machine becomes a device. An
-/// island behind an open switch runs on its own where its generators just feed it, and takes no
-/// part elsewhere. Of the request it reads `dyn-sbase`. Throws a refusal for a network that cannot
-/// be simulated.
+/// island behind an open switch runs on its own where its generators feed it but for losses; other
+/// parts there are left out. Of the request it reads `dyn-sbase`. Throws a refusal for a network
+/// that cannot be simulated.
 RMSCase build_rms(Network& network, const Request& request);
 
 /// Warns of each device that an initialised simulation starts beyond its limits.

@@ -109,6 +109,18 @@ std::optional<Point> find_joint(const DrawnGrid& drawn, const std::string& port)
   return std::nullopt;
 }
 
+// The end of a line that leads nowhere is neither a bus nor between two elements.
+std::optional<Point> find_free_end(const Topology& topology, const DrawnGrid& drawn,
+                                   const std::string& port) {
+  const std::vector<std::string> ids = readings(port);
+  const auto is_meant = [&](const Port& end) {
+    return !end.numNode && std::ranges::any_of(topology.net.portsAt(end), [&](const Port* there) {
+      return std::ranges::find(ids, std::to_string(there->Id)) != ids.end();
+    });
+  };
+  return on_section(drawn, [&](auto* d) { return is_meant(d->portIn) || is_meant(d->portOut); });
+}
+
 Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Request& request) {
   const std::string reference = strict::text(request, "flisr-fault");
   if (!reference.empty()) {
@@ -119,6 +131,7 @@ Point fault_point(const Topology& topology, const DrawnGrid& drawn, const Reques
   const std::string port = strict::text(request, "fault-port-Id");
   if (port.empty()) throw refusal("point de défaut non indiqué (<flisr-fault>)");
   if (auto joint = find_joint(drawn, port)) return *joint;
+  if (auto end = find_free_end(topology, drawn, port)) return *end;
   return at_node(topology, topology.find_node(port, true));
 }
 

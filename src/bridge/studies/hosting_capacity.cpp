@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
@@ -22,6 +23,17 @@ int chosen_node(const Topology& topology, const Request& request) {
   return topology.find_node(strict::text(request, "hc-port-Id"), true);
 }
 
+// Only a voltage that is too high ends the search. One that is too low tells that the line is too
+// weak for so much power.
+void warn_of_low_voltage(Network& network, const der::LoadFlowResult& state) {
+  constexpr double lowest = 0.9;  // pu
+  const auto [value, bus, phase] = state.v_min();
+  if (value >= lowest) return;
+  network.warnOnce(texts::format(
+      "hc-P : tension de %s pu sur %s avec cette puissance, en dessous de %s pu",
+      {numbers::fixed(value, 3), state.names->buses[bus], numbers::shortest(lowest)}));
+}
+
 }  // namespace
 
 std::string solve_hosting_capacity(Network& network, const Request& request) {
@@ -39,13 +51,14 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
       .load_scale = strict::number(request, "hc-load-scale", 0.3),
       .control = {.mode = mode, .pf = strict::number(request, "hc-pf", 1)},
       .tol_kw = std::max(0.1, topology.kv[node])};
-  const double p_kw =
-      der::loadflow3ph::hosting_capacity(drawn.feeder, topology.names[node], options);
+  const der::loadflow3ph::Hosted found =
+      der::loadflow3ph::largest_inverter(drawn.feeder, topology.names[node], options);
+  if (found.state) warn_of_low_voltage(network, *found.state);
   show_load_flow(topology, drawn);
 
   std::string section = "<hostingCapacity>\n";
   append_line(section, "hc-bus", answer_format::esc(topology.names[node]));
-  append_line(section, "hc-P", fmt(p_kw / 1000));
+  append_line(section, "hc-P", fmt(found.p_kw / 1000));
   append_line(section, "hc-vmax", fmt(options.v_max));
   append_line(section, "hc-load-scale", fmt(options.load_scale));
   return section += "</hostingCapacity>\n";

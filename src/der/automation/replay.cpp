@@ -1,6 +1,7 @@
 #include "der/automation/replay.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -37,6 +38,8 @@ class Replay {
   }
 
  private:
+  using Operable = std::vector<bool>;  // switches
+
   void reclose(Scenario& scenario) const;
   void play_manual(Scenario& scenario) const;
   void play_automatic(Scenario& scenario) const;
@@ -45,6 +48,8 @@ class Replay {
   Course after_trip() const;
   double operate_remotely(Course& course) const;
   Course send_crew(const Course& before, double start, const char* message) const;
+  void add_plans(const Course& course, Operable plan, std::vector<Operable>& plans) const;
+  Phase by_hand(double start, const Operable& operable, bool normal_first) const;
   void repair(Course& course) const;
 
   double interruption(const Outage& outage) const;
@@ -169,27 +174,55 @@ double Replay::operate_remotely(Course& course) const {
                  course);
 }
 
-// Ties that gain most may use up what others need. Where someone stays in the dark who could have
-// supply, the way back to normal operation is tried too, and the one kept that costs customers
-// less.
+// Ties that gain most may use up what others need. So the way back to normal operation is tried
+// too, and what costs customers less is done. Ties without which it would cost less wait until the
+// crew has done all that it can with the others.
 Course Replay::send_crew(const Course& before, double start, const char* message) const {
-  const auto play = [&](bool normal_first) {
-    Course course = before;
-    course.tell(start, [&] { return texts::format(message, {place()}); });
-    restore(situation_,
-            {.is_remote = false,
-             .operable = std::vector<bool>(zones_.devices.size(), true),
-             .isolated = isolated_,
-             .start = start,
-             .per_operation = p_.t_manual_op,
-             .normal_first = normal_first,
-             .per_remote_operation = p_.t_remote_op},
-            course);
-    return course;
-  };
-  Course course = play(false);
-  Course other = play(true);
-  return toll(other) < toll(course) ? other : course;
+  const Operable all(zones_.devices.size(), true);
+  std::vector<Operable> plans = {all};  // what each begins with
+  std::optional<Course> best;
+  double end = start;
+  std::pair<double, double> usual;  // toll of the first plan
+  for (std::size_t k = 0; k < plans.size(); ++k) {
+    for (const bool normal_first : {false, true}) {
+      Course course = before;
+      course.tell(start, [&] { return texts::format(message, {place()}); });
+      double t = restore(situation_, by_hand(start, plans[k], normal_first), course);
+      add_plans(course, plans[k], plans);
+      if (k > 0) {
+        if (!(toll(course) < usual)) continue;
+        t = restore(situation_, by_hand(t, all, false), course);
+      }
+      if (best && !(toll(course) < toll(*best))) continue;
+      best = std::move(course);
+      end = t;
+    }
+    if (k == 0) usual = toll(*best);
+  }
+  secure(situation_, by_hand(end, all, false), *best);
+  return *std::move(best);
+}
+
+// Adds those that do without one more of the ties that a plan has closed.
+void Replay::add_plans(const Course& course, Operable plan, std::vector<Operable>& plans) const {
+  constexpr std::size_t most = 20;  // more hardly gain anything
+  for (const int device : situation_.devices) {
+    if (!course.supply.closed[device] || situation_.normal.closed[device] || !plan[device])
+      continue;
+    plan[device] = false;
+    if (plans.size() < most && std::ranges::find(plans, plan) == plans.end()) plans.push_back(plan);
+    plan[device] = true;
+  }
+}
+
+Phase Replay::by_hand(double start, const Operable& operable, bool normal_first) const {
+  return {.is_remote = false,
+          .operable = operable,
+          .isolated = isolated_,
+          .start = start,
+          .per_operation = p_.t_manual_op,
+          .normal_first = normal_first,
+          .per_remote_operation = p_.t_remote_op};
 }
 
 void Replay::repair(Course& course) const {

@@ -59,8 +59,11 @@ struct Phase {
   double per_remote_operation = 0;  ///< s, where the crew is at work
 };
 
-/// Cuts the isolated zones off, then gives supply back step by step. Returns the time of the last
-/// operation.
+/// Cuts the isolated zones off, then gives supply back step by step. The crew only opens switches
+/// to what gets supply. Returns the time of the last operation.
 double restore(Situation& situation, const Phase& phase, Course& course);
+
+/// Opens the other switches over which a tie could bring voltage to the isolated zones.
+void secure(Situation& situation, const Phase& phase, Course& course);
 
 }  // namespace der::flisr

@@ -18,6 +18,10 @@ Error unsolved(const std::string& reason) {
   return runtime_error("répartition initiale non convergée : " + reason);
 }
 
+Error unsupplied(const RNetwork& net, int bus) {
+  return unsolved("le noeud " + net.name_of(bus) + " n'a pas de référence de tension");
+}
+
 /// What the load flow knows of a device.
 struct Unit {
   int bus;
@@ -144,11 +148,11 @@ void PowerFlow::find_no_load_voltages() {
   for (int bus = 0; bus < net_.n; ++bus) {
     buses_[bus].no_load = voltages[bus];
     if (voltages[bus] != 0.0) continue;
-    if (buses_[bus].fixed != 0.0) throw UnsuppliedBus(net_, bus);
+    if (buses_[bus].fixed != 0.0) throw unsupplied(net_, bus);
     buses_[bus].kind = BusKind::None;
   }
   for (const auto& motor : motors_) {
-    if (buses_[motor.bus].kind == BusKind::None) throw UnsuppliedBus(net_, motor.bus);
+    if (buses_[motor.bus].kind == BusKind::None) throw unsupplied(net_, motor.bus);
   }
 }
 
@@ -284,7 +288,7 @@ OperatingPoint PowerFlow::result() const {
     here.has_slack |= unit.role == Role::slack;
   }
   for (const int bus : unbalanced_) {
-    if (std::abs(missing(bus).real()) > 1e-6) throw UnsuppliedBus(net_, bus);
+    if (std::abs(missing(bus).real()) > 1e-6) throw unsupplied(net_, bus);
   }
   OperatingPoint point;
   for (int bus = 0; bus < net_.n; ++bus) {
@@ -306,10 +310,6 @@ OperatingPoint PowerFlow::result() const {
 }
 
 }  // namespace
-
-UnsuppliedBus::UnsuppliedBus(const RNetwork& net, int place)
-    : Error(unsolved("le noeud " + net.name_of(place) + " n'a pas de référence de tension")),
-      bus(place) {}
 
 OperatingPoint power_flow(const RNetwork& net, const Devices& devices) {
   const auto holds_angle = [&](int place) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/error.h"
 #include "der/dynamics/devices.h"
 #include "der/dynamics/network.h"
 
@@ -10,12 +9,6 @@ namespace der::rms {
 struct OperatingPoint {
   std::vector<Complex> V;  ///< of each bus; 0 where nothing supplies it
   std::vector<Complex> S;  ///< delivered by each device, in their order
-};
-
-/// A bus draws power, and no device there holds a voltage or can give what is missing.
-struct UnsuppliedBus : Error {
-  UnsuppliedBus(const RNetwork& net, int place);
-  int bus;
 };
 
 /// The load flow before a simulation. Loads draw their power; motors and compensators draw and

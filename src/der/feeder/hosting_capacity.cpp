@@ -28,13 +28,20 @@ class Trial {
     unit_.p_rated = std::max(p_kw, smallest);
     sweep_.set_inverter(feeder_.ders.size() - 1, Inverter(unit_));
     try {
-      const LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
-      return result.converged && result.v_max().value <= options_.v_max + v_tolerance &&
-             is_loading_allowed(result.loading_pct);
+      LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
+      if (!result.converged || result.v_max().value > options_.v_max + v_tolerance ||
+          !is_loading_allowed(result.loading_pct)) {
+        return false;
+      }
+      hosted_ = {p_kw, std::move(result)};
+      return true;
     } catch (const LoadFlowError&) {
       return false;  // diverged
     }
   }
+
+  /// The last power that has passed.
+  Hosted hosted() && { return std::move(hosted_); }
 
  private:
   DER& add_unit(const std::string& bus) {
@@ -65,6 +72,7 @@ class Trial {
   Feeder feeder_;
   DER& unit_;
   Sweep sweep_;
+  Hosted hosted_;
 };
 
 double total_load(const Feeder& feeder) {
@@ -75,7 +83,7 @@ double total_load(const Feeder& feeder) {
 
 }  // namespace
 
-double hosting_capacity(const Feeder& feeder, const std::string& bus,
+Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options) {
   constexpr double cap = 1e7;  // kW
   if (options.control.mode == "pf" && !(options.control.pf > 0)) {
@@ -85,7 +93,7 @@ double hosting_capacity(const Feeder& feeder, const std::string& bus,
     throw value_error("tol_kw et p_hi doivent être positifs");
   }
   Trial trial(feeder, bus, options);
-  if (!trial.passes(0)) return 0;
+  if (!trial.passes(0)) return {};
 
   const double p_hi =
       options.p_hi.value_or(0) != 0 ? *options.p_hi : 20 * std::max(1.0, total_load(feeder));
@@ -103,7 +111,12 @@ double hosting_capacity(const Feeder& feeder, const std::string& bus,
     if (middle == low || middle == high) break;
     (trial.passes(middle) ? low : high) = middle;
   }
-  return low;
+  return std::move(trial).hosted();
+}
+
+double hosting_capacity(const Feeder& feeder, const std::string& bus,
+                        const HostingOptions& options) {
+  return largest_inverter(feeder, bus, options).p_kw;
 }
 
 }  // namespace der::loadflow3ph

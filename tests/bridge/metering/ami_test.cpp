@@ -75,6 +75,49 @@ TEST(Ami, AMotorIsOneCustomer) {
   EXPECT_TRUE(village.study.network->warnings.empty());
 }
 
+// A farm with a solar roof, and a load on the busbar of the substation.
+TEST(Ami, EveryBusWithALoadIsAStation) {
+  Village village;
+  const int farm = village.drawing.add(
+      "PVbus", "<derType>pv</derType><Pgen>0.1</Pgen><profile>0.5</profile><Pload>0.1</Pload>", "V",
+      "N");
+  village.drawing.add("PVbus", "<Pgen>0.01</Pgen><Pload>0.02</Pload>", "S", "N");
+  village.drawing.header("ami-fraud-rate", "0").header("ami-meter-error", "0");
+  const std::string section = village.run();
+  EXPECT_EQ(kpi(section, "postes (concentrateurs)"), 3);
+  EXPECT_EQ(kpi(section, "clients (compteurs)"), 100 + 50 + 10);
+  EXPECT_NEAR(kpi(section, "dont production locale (kWh)"), (50 + 10) * 24 * 7, 1);
+  EXPECT_NEAR(kpi(section, "pertes non techniques (%)"), 0, 1e-3);
+  const auto& tags = village.study.network->networkComponents[farm - 1]->out_tags;
+  EXPECT_TRUE(tags.contains("ami-gap"));
+  EXPECT_FALSE(tags.contains("Pt")) << "on a generator it means what that produces";
+}
+
+// 3 % of 15 customers are less than half of one.
+TEST(Ami, SmallStationsShareTheirThieves) {
+  Village village("<customers>15</customers>");
+  for (int k = 1; k < 20; ++k) {
+    village.drawing.add("PQbus", "<Pload>0.01</Pload><customers>15</customers>", "V", "N");
+  }
+  village.drawing.add("PQbus", "<Pload>0.01</Pload><customers>15</customers><amiFraud>1</amiFraud>",
+                      "V", "N");
+  village.drawing.add("PQbus", "<Pload>0.01</Pload><customers>15</customers><amiFraud>0</amiFraud>",
+                      "V", "N");
+  EXPECT_EQ(kpi(village.run(), "clients fraudeurs (simulés)"), 0.03 * 15 * 20 + 15);
+}
+
+TEST(Ami, NamesWhatMisleads) {
+  Village village;
+  village.drawing.add("PVbus", "<Pgen>0.1</Pgen><profile>[0, 1]</profile>", "V", "N");
+  village.drawing.add("Resistor", "<R>4000</R>", "V", "N");
+  village.run();
+  EXPECT_EQ(village.study.network->warnings,
+            (std::vector<std::string>{
+                "PVbus4 : profile de 2 valeurs, répété toutes les 2 h",
+                "résistances au neutre sans compteur, comptées avec les pertes non techniques "
+                "(dessiner un PQbus) : PVbus4"}));
+}
+
 TEST(Ami, FindsThieves) {
   Village village("<customers>400</customers><amiFraud>0.1</amiFraud>");
   const std::string section = village.run();

@@ -35,7 +35,10 @@ TEST(FlisrGrid, HasASectionBetweenTwoSwitches) {
               "a");
   drawing.add("Impedance", line("A - 2", element("Imax", "200")), "b", "a");
   drawing.add("Switch", named("S", element("state", "OUVERT")), "b", "c");
-  drawing.add("Switch", named("D", element("swKind", "Breaker") + element("fpi", "non")), "c", "d");
+  drawing.add(
+      "Switch",
+      named("D", element("swKind", "Breaker") + element("fpi", "non") + element("Imax", "50")), "c",
+      "d");
   drawing.add("Impedance", line("B", element("failRate", "0")), "d", "e");
   drawing.add("Impedance", line(""), "e", "2");
   const std::vector<GEdge> edges = edges_of(drawing);
@@ -46,6 +49,7 @@ TEST(FlisrGrid, HasASectionBetweenTwoSwitches) {
   EXPECT_EQ(edges[0].z, Complex(2, 4));
   EXPECT_FALSE(edges[1].switch_->closed || edges[1].switch_->remote || edges[1].switch_->fpi);
   EXPECT_TRUE(edges[2].switch_->closed && edges[2].switch_->remote && !edges[2].switch_->fpi);
+  EXPECT_EQ(edges[2].ampacity, 50);
   EXPECT_EQ(edges[3].name, "B+Impedance6");
   EXPECT_EQ(edges[3].rate, 0) << "a rate of 0 is one";
 }
@@ -215,6 +219,56 @@ TEST(Flisr, NeedsOneSourceAndATree) {
   Drawn twice(drawing);
   EXPECT_EQ(refusal_of([&] { solve_flisr(twice.network, twice.request); }),
             "le load flow nécessite exactement un SlackBus (2 trouvé(s))");
+}
+
+// A live cable whose far end joins nothing that needs supply. Its data say 2 km.
+TEST(Flisr, AReserveCableCanFail) {
+  struct Case {
+    const char* what;
+    const char* type;  // what joins the end of the cable to the point
+    const char* data;
+    const char* point;
+  };
+  for (const Case& c : {Case{"free end", "", "", ""},
+                        {"open switch", "Switch", "<state>open</state>", "nowhere"},
+                        {"its capacitance", "Capacitor", "<C>1e-7</C>", "N"},
+                        {"open earthing switch", "Switch", "<state>open</state>", "N"},
+                        {"voltmeter", "Voltmeter", "", "2"}}) {
+    for (const bool turned : {false, true}) {
+      Drawing drawing;
+      drawing.add("SlackBus", element("V", "20"), "1", "N");
+      drawing.add("Impedance", line("L1"), "1", "2");
+      drawing.add("PQbus", element("Pload", "1"), "2", "N");
+      drawing.add("Impedance", line("L2", element("lengthKm", "2")), turned ? "end" : "1",
+                  turned ? "1" : "end");
+      if (*c.type) drawing.add(c.type, c.data, "end", c.point);
+      drawing.header("fault-port-Id", std::to_string(drawing.port_on("end")));
+      Drawn drawn(drawing);
+      const std::string answer = solve_flisr(drawn.network, drawn.request);
+      EXPECT_EQ(between(answer, "<fault>", "</fault>"), "tronçon L2") << c.what;
+      EXPECT_NE(answer.find("<element name=\"L2\" rate=\"0.2\""), std::string::npos) << c.what;
+    }
+  }
+}
+
+// A heater behind its cable, drawn as what it is.
+TEST(FlisrGrid, EquipmentOnTheNeutralIsNoLine) {
+  Drawing drawing;
+  drawing.add("Impedance", line("L"), "1", "2");
+  drawing.add("Impedance", line("winding"), "2", "star");
+  drawing.add("Resistor", element("R", "40"), "star", "N");
+  EXPECT_EQ(edges_of(drawing).size(), 1u);
+}
+
+TEST(FlisrGrid, CustomersNeedNoLoad) {
+  Drawing drawing;
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  drawing.add("PQbus", element("customers", "500"), "1", "N");
+  drawing.add("PQbus", "", "1", "N");
+  Drawn drawn(drawing);
+  const DrawnGrid grid = build_grid(Topology(drawn.network), drawn.request);
+  ASSERT_EQ(grid.grid.loads.size(), 1u);
+  EXPECT_EQ(grid.grid.loads[0].customers, 500);
 }
 
 // Two breakers of one name on two feeders; the fault opens the second.

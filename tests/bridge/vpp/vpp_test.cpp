@@ -49,6 +49,8 @@ TEST(DemandResponse, ReadsEvents) {
             "évènement d'effacement : fin avant le début");
   EXPECT_EQ(refusal("<dr-event start=\"24\" end=\"26\"/>"),
             "évènement d'effacement hors de l'horizon (24 h)");
+  EXPECT_EQ(refusal("<dr-event start=\"2.5\" end=\"3\"/>"),
+            "évènement d'effacement : aucun pas (1 h) ne commence entre 2.5 et 3 h");
   EXPECT_EQ(refusal("<dr-event signal=\"x\" start=\"1\" end=\"2\"/>"),
             "signal OpenADR \"X\" inconnu (SIMPLE, LOAD_DISPATCH, ELECTRICITY_PRICE)");
   EXPECT_NE(refusal("<dr-event start=\"inf\" end=\"inf\"/>"), "");
@@ -60,6 +62,22 @@ TEST(DemandResponse, NamesAttributesThatMeanNothing) {
   EXPECT_EQ(network.warnings, std::vector<std::string>{
                                   "dr-event : attribut = \"valeur\" inconnu (valeurs possibles : "
                                   "id, signal, start, end, value, incentive, penalty, notice)"});
+}
+
+TEST(DemandResponse, SaysWhichHoursCount) {
+  struct Case {
+    const char* times;
+    const char* warning;
+  };
+  for (const Case& c :
+       {Case{"start=\"2\" end=\"2.5\"", "évènement DR1 : compté de 2 à 3 h (pas entiers de 1 h)"},
+        Case{"start=\"17.5\" end=\"19\"",
+             "évènement DR1 : compté de 18 à 19 h (pas entiers de 1 h)"},
+        Case{"start=\"2\" end=\"4\"", ""}, Case{"start=\"-1\" end=\"99\"", ""}}) {
+    Network network;
+    dr_events(network, Request("<dr-event " + std::string(c.times) + "/>"), 24, 1);
+    EXPECT_EQ(network.warnings.empty() ? "" : network.warnings.at(0), c.warning);
+  }
 }
 
 TEST(DemandResponse, CombinesEvents) {
@@ -76,8 +94,8 @@ TEST(DemandResponse, CombinesEvents) {
   EXPECT_EQ(all.ceiling, Series(4, INFINITY));
   EXPECT_EQ(combine(events, {0, 0, 0, 0}, {-50, 0, -50, 0}, {0.1, 0.2}).ceiling,
             (Series{-50, 0, INFINITY, INFINITY}));
-  EXPECT_EQ(all.incentive, 300);
-  EXPECT_EQ(all.penalty, 7);
+  EXPECT_EQ(all.incentive, (Series{50, 60, 60, 0})) << "a price event pays nothing";
+  EXPECT_EQ(all.penalty, (Series{0, 7, 7, 0}));
   EXPECT_THROW(combine(events, {0, 0, 0, 0}, {1, 1, 1, 1}, {NAN}), Error);
 }
 
@@ -136,6 +154,14 @@ TEST(Vpp, GivesWhatTheOperatorPaysFor) {
   EXPECT_GT(kpi(section, "gain net de la VPP sur l'évènement (F)"), 0);
   EXPECT_NE(section.find("<dr-baseline>[1, 1, 1, 1]</dr-baseline>\n<openadr-payload>"),
             std::string::npos);
+}
+
+TEST(Vpp, EachEventPaysItsOwnPrice) {
+  Plant plant;
+  plant.drawing.elements("<dr-event start=\"0\" end=\"1\" value=\"0.2\" incentive=\"100\"/>");
+  plant.drawing.elements("<dr-event start=\"2\" end=\"3\" value=\"0.2\" incentive=\"500\"/>");
+  plant.drawing.elements("<dr-event start=\"3\" end=\"4\" signal=\"ELECTRICITY_PRICE\"/>");
+  EXPECT_NEAR(kpi(plant.run(), "coût rémunération de l'effacement"), -200 * (100 + 500), 0.1);
 }
 
 // Five cars may charge in any hour at the same price. The operator who asks for one of them finds

@@ -294,6 +294,34 @@ TEST(FaultStudy, TheBreakerClosesBeforeATieThatWouldHinderIt) {
   EXPECT_EQ(feeders.interruption(scenario, "F").first, 3600 + 2 * 600 + 15);
 }
 
+// The laterals at D stay dead until the repair, whatever the crew does.
+TEST(FaultStudy, TheCrewOpensOnlyWhatItGivesSupplyTo) {
+  GridDrawing drawing = two_feeders();
+  drawing.device("D", "X", {.name = "A1", .kind = "fuse"}).load("X", 5, 20);
+  drawing.device("D", "Y", {.name = "A2"}).load("Y", 5, 20);
+  Played feeders(drawing);
+  const Scenario scenario = feeders.fault_at("D");
+  EXPECT_EQ(feeders.interruption(scenario, "E"), Times(3600 + 2 * 600, 5400 + 3 * 600));
+  EXPECT_EQ(feeders.interruption(scenario, "X"), Times(14400, 14400));
+}
+
+// T can carry F, but not D beside it. Over the spare cable there is supply for both.
+TEST(FaultStudy, AWeakTieDoesNotBlockASpareCable) {
+  for (const bool has_tie : {true, false}) {
+    GridDrawing drawing = two_feeders();
+    drawing.device("S", "M", {.name = "RA", .closed = false})
+        .section("M", "N")
+        .device("N", "F", {.name = "RB", .closed = false});
+    drawing.edge("HG").ampacity = 25;  // 866 kW
+    drawing.edge("T").switch_->remote = false;
+    if (!has_tie) drawing.edge("T").b = drawing.node("nowhere");
+    Played feeders(drawing);
+    const Scenario scenario = feeders.fault_at("B");
+    EXPECT_EQ(feeders.interruption(scenario, "D"), Times(3600 + 2 * 600, 5400 + 3 * 600));
+    EXPECT_EQ(feeders.interruption(scenario, "F"), Times(3600 + 2 * 600, 5400 + 3 * 600));
+  }
+}
+
 TEST(FaultStudy, AFuseTripsAloneAndWaitsForTheCrew) {
   GridDrawing drawing = feeders_with_a_weak_tie();
   drawing.edge("I3").switch_->kind = "fuse";
