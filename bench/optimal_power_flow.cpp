@@ -46,6 +46,28 @@ OPFProblem day(int buses) {
   return problem;
 }
 
+// Each house with sun and a battery, in quarter hours.
+OPFProblem street(int houses) {
+  OPFProblem problem{.feeder = {.source = name(0)}, .v_source = 1.02, .dt_h = 0.25};
+  Series sun;
+  for (int step = 0; step < 96; ++step) {
+    const double angle = (step + 0.5) * std::numbers::pi / 48;
+    problem.load_profile.push_back(0.7 - 0.3 * std::cos(angle - 1.5));
+    problem.price_import.push_back(step >= 68 && step < 88 ? 180 : step < 24 ? 60 : 110);
+    sun.push_back(std::max(0.0, -4 * std::cos(angle)));
+  }
+  problem.feeder.add_bus(name(0), 0.4);
+  for (int house = 1; house <= houses; ++house) {
+    problem.feeder.add_bus(name(house), 0.4);
+    problem.feeder.add_line(Line::balanced(
+        {.frm = name(house / 3), .to = name(house), .r = 0.4 / houses, .x = 0.1 / houses}));
+    problem.feeder.add_load(Load::balanced(name(house), 1 + house % 3, 0.3));
+    problem.renewables.push_back({.bus = name(house), .p_avail = sun, .s_kva = 5});
+    problem.storages.push_back({.bus = name(house), .e_kwh = 10, .p_max = 3, .deg_cost = 10});
+  }
+  return problem;
+}
+
 void solve(benchmark::State& state, const OPFProblem& problem) {
   int solves = 0;
   for (auto _ : state) {
@@ -72,8 +94,13 @@ void with_sets(benchmark::State& state) {
   solve(state, problem);
 }
 
+void houses_in_quarter_hours(benchmark::State& state) {
+  solve(state, street(static_cast<int>(state.range(0))));
+}
+
 BENCHMARK(sun_and_battery)->Arg(33)->Arg(100)->Arg(300)->Unit(benchmark::kMillisecond);
 BENCHMARK(with_sets)->Arg(33)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(solve_town, opf, "opf")->Apply(one_and_ten);
+BENCHMARK(houses_in_quarter_hours)->Arg(10)->Arg(30)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(solve_town, opf, "opf")->Apply(one_and_ten)->Arg(40);
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <array>
 #include <stdexcept>
 #include <string>
@@ -34,17 +35,21 @@ class Client {
 
   void end_sending() { shutdown(socket_.get(), SHUT_WR); }
 
-  /// Everything that the server sends until it closes.
-  std::string receive() {
+  /// Everything that the server sends until it closes, or that many bytes of it.
+  std::string receive(std::size_t size = std::string::npos) {
     std::string answer;
     std::array<char, 65536> buffer;
-    for (;;) {
-      const ssize_t count = recv(socket_.get(), buffer.data(), buffer.size(), 0);
+    while (answer.size() < size) {
+      const std::size_t most = std::min(buffer.size(), size - answer.size());
+      const ssize_t count = recv(socket_.get(), buffer.data(), most, 0);
       if (count < 0) throw_system_error("recv");
-      if (count == 0) return answer;
+      if (count == 0) break;
       answer.append(buffer.data(), static_cast<std::size_t>(count));
     }
+    return answer;
   }
+
+  int socket() const { return socket_.get(); }
 
  private:
   Descriptor socket_;

@@ -51,8 +51,10 @@ std::vector<Part> cut_off_parts(const Network& network) {
   };
   Fed now(network,
           [&](const Dipole& dipole) { return conducts(dipole) && !is_on_neutral(dipole); });
-  Fed closed(network, [&](const Dipole& dipole) {
-    return (conducts(dipole) || is_switch(dipole)) && !is_on_neutral(dipole);
+  // Earthing switches are opened before the supply comes back.
+  Fed closed(network, [](const Dipole& dipole) {
+    return (conducts(dipole) || is_switch(dipole)) && !dipole.isBus() &&
+           dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
   });
   OrderedMap<int, Part> found;
   for (const auto& [dipole, node] : network.busDipoles) {
@@ -80,15 +82,14 @@ void leave_out(Network& network, const std::vector<Part>& parts) {
 
 // Loads drawn as impedances have a switch before them, not behind; what leads to an earthing switch
 // are contacts, lines and transformers.
-void check_earthing_switches(const Network& network) {
+void check_earthing_switches(Network& network) {
   std::vector<std::pair<const Dipole*, const Port*>> closed;  // with the point that each earths
   for (const Dipole* dipole : network.networkComponents) {
     const Port &in = dipole->portIn, &out = dipole->portOut;
     if (!is_switch(*dipole) || !conducts(*dipole) || (in.numNode == 0) == (out.numNode == 0)) {
       continue;
     }
-    const Port& point = in.numNode == 0 ? out : in;
-    if (point.numNode) closed.emplace_back(dipole, &point);
+    closed.emplace_back(dipole, in.numNode == 0 ? &out : &in);
   }
   if (closed.empty()) return;
   Fed live(network, [](const Dipole& dipole) {
@@ -97,6 +98,14 @@ void check_earthing_switches(const Network& network) {
   });
   for (const auto& [earthing, point] : closed) {
     if (!live.reaches(*point)) continue;
+    const auto ports = network.portsAt(*point);
+    const Dipole& before = (ports[0] == point ? ports[1] : ports[0])->owner();
+    if (!point->numNode && !before.isContact()) {  // it alone leads there, perhaps as a load
+      network.warnOnce(
+          texts::format("%s : fermé entre %s et le neutre, %s compte comme une charge",
+                        {earthing->described(), before.described(), before.described()}));
+      continue;
+    }
     throw refusal(
         texts::format("%s : fermé entre un point sous tension et le neutre (court-circuit)",
                       {earthing->described()}));

@@ -18,7 +18,8 @@ std::vector<Part> cut_off_parts(const Network& network);
 /// than empty busbars.
 void leave_out(Network& network, const std::vector<Part>& parts);
 
-/// Refuses a closed earthing switch on a point that the slack feeds.
-void check_earthing_switches(const Network& network);
+/// Refuses a closed earthing switch on a point that the slack feeds. Warns of one at the far end of
+/// a line, since a load may be drawn like that.
+void check_earthing_switches(Network& network);
 
 }  // namespace supply

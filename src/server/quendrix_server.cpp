@@ -11,8 +11,8 @@ namespace {
 
 // What a server without clients keeps for the next ones, bytes.
 constexpr std::size_t usual_memory = 64 << 20;
-// How long a client may keep silent while others can't be served, s.
-constexpr double patience = 1;
+// Between two looks for a client who has fallen silent, while others can't be served.
+constexpr std::chrono::milliseconds turn(100);
 
 }  // namespace
 
@@ -31,18 +31,32 @@ void QuendrixServer::start(Listener::Client client) {
   begin();
   // The thread takes the client over once it runs.
   auto waiting = std::make_shared<Listener::Client>(std::move(client));
-  for (;;) {
+  for (bool is_told = false;; is_told = true) {
     try {
+      require_place();
       std::thread([this, waiting] { converse(std::move(*waiting)); }).detach();
       return;
     } catch (const std::system_error& failure) {
-      // The system has no room for another thread; it will when some client has been served, or
-      // turns out to keep silent.
-      console::report(std::string("connexion en attente : ") + failure.what());
-      service.reception.end_silent(patience);
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      if (!is_told) console::report(std::string("connexion en attente : ") + failure.what());
+      make_room();
     }
   }
+}
+
+void QuendrixServer::require_place() {
+  const std::scoped_lock lock(mutex_);
+  const int clients = running_ - 1;  // `serve` runs too
+  if (clients > most_clients) {
+    throw std::system_error(std::make_error_code(std::errc::too_many_files_open));
+  }
+}
+
+// There is room when some client has been served, or turns out to keep silent. One in a hundred
+// goes at a time, since thousands may be waiting.
+void QuendrixServer::make_room() {
+  std::unique_lock lock(mutex_);
+  for (int k = 0; k <= running_ / 100; ++k) service.reception.end_silent();
+  ended_.wait_for(lock, turn);
 }
 
 void QuendrixServer::converse(Listener::Client client) noexcept {

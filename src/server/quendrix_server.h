@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <limits>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -19,6 +20,7 @@ class QuendrixServer {
 
   std::optional<TlsContext> tls;  ///< none for plain TCP
   Service service;
+  int most_clients = std::numeric_limits<int>::max();  ///< at a time; the next ones wait
 
   int port() const { return listener_.port(); }
 
@@ -32,6 +34,8 @@ class QuendrixServer {
 
  private:
   void start(Listener::Client client);
+  void require_place();
+  void make_room();
   void converse(Listener::Client client) noexcept;
   void begin();
   void end();

@@ -164,10 +164,13 @@ TEST(Levels, AreThoseThatNetworksUsuallyHave) {
       {60, 20, {3}, {60, 20}},
       {225, 20, {225 / 63., 63 / 21.}, {225, 63, 20}},
       {132, 11, {132 / 34.5, 33 / 11.5}, {132, 33, 11}},
+      {132, 132, {132 / 34.65}, {132, 33}},
       {90, 90, {90 / 66.}, {90, 66}},
       {132, 132, {1.2}, {132, 110}},
       {20, 20, {20 / 15., 1.1}, {20, 15, 15}},
       {17, 17, {17 / 3.9}, {17, 3.9}},
+      {68, 15, {63 / 15.75}, {63, 15}},
+      {243, 20, {225 / 94.5, 90 / 21.}, {225, 90, 20}},
   };
   for (const auto& [voltage, base, ratios, levels] : cases) {
     Network network;
@@ -188,6 +191,25 @@ TEST(Levels, AreThoseThatNetworksUsuallyHave) {
       EXPECT_NEAR(busbars[k]->Un(), levels[k], 1e-9) << voltage << " kV, level " << k;
     }
   }
+}
+
+// A transformer that is switched off and earthed stands between the same levels as before.
+TEST(Levels, StayAsTheyAreWhereTheNetworkIsEarthed) {
+  Network network;
+  network.Ubase = 20;
+  Dipole& slack = kinds::SlackBus(network, {.V = 20});
+  Dipole& breaker = network.add("Switch");
+  Dipole& earthing = network.add("Switch");
+  Dipole& transformer = kinds::Impedance(network, {0, 0.01});
+  Dipole& load = kinds::PQbus(network, {});
+  breaker.R = INF;
+  transformer.extra["tapRatio"] = 50;
+  join({&slack.portIn, &breaker.portIn});
+  join({&breaker.portOut, &earthing.portIn, &transformer.portIn});
+  join({&transformer.portOut, &load.portIn});
+  join({&slack.portOut, &earthing.portOut, &load.portOut});
+  network.findNodes();
+  EXPECT_EQ(load.Un(), 0.4);
 }
 
 }  // namespace

@@ -65,4 +65,34 @@ TEST_F(Feeders, EarthingSwitches) {
   EXPECT_EQ(parts().size(), 1);
 }
 
+// A load may be drawn as an impedance with its switch behind it.
+TEST_F(Feeders, EarthedEndsOfLinesAreNamed) {
+  Dipole& spur = kinds::Impedance(network, {1, 1});
+  Dipole& earthing = network.add("Switch", "earthing");
+  spur.name = "spur";
+  earthing.R = breaker.R = 1e-4;
+  join({&line.portOut, &spur.portIn});
+  join({&spur.portOut, &earthing.portIn});
+  join({&slack.portOut, &earthing.portOut});
+  network.findNodes();
+  supply::check_earthing_switches(network);
+  EXPECT_EQ(network.warnings,
+            std::vector<std::string>{
+                "earthing : fermé entre spur et le neutre, spur compte comme une charge"});
+}
+
+// What hangs on a line that is switched off and earthed at its head is off, too.
+TEST_F(Feeders, EarthedLinesAreCutOff) {
+  Dipole& isolator = network.add("Switch", "isolator");
+  Dipole& earthing = network.add("Switch", "earthing");
+  Dipole& overhead = kinds::Impedance(network, {1, 1});
+  Dipole& hamlet = kinds::PQbus(network, {.Pload = 1}, "hamlet");
+  isolator.R = INF;
+  join({&line.portOut, &isolator.portIn});
+  join({&isolator.portOut, &earthing.portIn, &overhead.portIn});
+  join({&overhead.portOut, &hamlet.portIn});
+  join({&slack.portOut, &earthing.portOut, &hamlet.portOut});
+  EXPECT_EQ(parts(), std::vector<supply::Part>({{&hamlet}}));
+}
+
 }  // namespace

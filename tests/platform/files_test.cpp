@@ -58,14 +58,16 @@ TEST(Files, TheFileKeepsItsModeAndItsPlace) {
   fs::permissions(path, fs::perms(0640));
   fs::create_symlink("keys", link);
   files::edit(link, files::Missing::fails, append);
+  EXPECT_EQ(files::read(path), "line\nline\n");
+  files::edit(link, files::Missing::fails, [](const std::string&) { return "other\ntext\n"; });
   EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
-  EXPECT_EQ(files::read(path), "line\nline\n");
+  EXPECT_EQ(files::read(path), "other\ntext\n");
   // An edit that fails leaves no trace.
   EXPECT_THROW(files::edit(path, files::Missing::fails,
                            [](const std::string&) -> std::string { throw std::bad_alloc(); }),
                std::bad_alloc);
-  EXPECT_EQ(files::read(path), "line\nline\n");
+  EXPECT_EQ(files::read(path), "other\ntext\n");
   EXPECT_EQ(std::distance(fs::directory_iterator(path.substr(0, path.rfind('/'))), {}), 2);
 }
 

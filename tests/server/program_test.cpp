@@ -8,18 +8,21 @@
 #include <fstream>
 #include <vector>
 
+#include "certificate.h"
 #include "client.h"
 #include "folder.h"
 #include "server/command_line.h"
 
 namespace {
 
+const std::string own_program =
+    std::filesystem::read_symlink("/proc/self/exe").string() + " program ";
+
 // The program as a user starts it.
 class Halvorstranden : public Program {
  public:
   explicit Halvorstranden(const std::string& arguments, const std::string& preparation = ":")
-      : Program(std::filesystem::read_symlink("/proc/self/exe").string() + " program " + arguments,
-                preparation) {}
+      : Program(own_program + arguments, preparation) {}
 };
 
 TEST(CommandLine, Defaults) {
@@ -122,12 +125,22 @@ TEST(Program, TakesAsManyDescriptorsAsItMay) {
   program.signal(SIGINT);
 }
 
+TEST(Program, SilentClientsMakeRoomForOthers) {
+  Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1", "ulimit -n 40");
+  const int port = port_in(program.line());
+  std::vector<Client> silent;
+  for (int k = 0; k < 40; ++k) silent.emplace_back(port);
+  EXPECT_TRUE(ask(port, "<ping/>").starts_with("<status>ok"));
+  EXPECT_TRUE(silent.front().receive().starts_with("<status>error"));
+  program.signal(SIGINT);
+}
+
 TEST(Program, StopsAlthoughItsClientsHoldEveryDescriptor) {
   Halvorstranden program("--host 127.0.0.1 --port 0 --workers 1", "ulimit -n 20");
   const int port = port_in(program.line());
   std::vector<Client> clients;
   for (int k = 0; k < 20; ++k) clients.emplace_back(port);
-  EXPECT_TRUE(program.line().starts_with("accept: "));
+  EXPECT_TRUE(program.line().starts_with("connexion en attente : "));
   program.signal(SIGINT);
   const std::string rest = program.rest();
   EXPECT_EQ(program.end(), 130) << rest;
@@ -143,6 +156,16 @@ TEST(Program, CanBeStoppedWhileItWaitsForItsPrivateKey) {
     program.signal(SIGINT);
   }
   EXPECT_EQ(program.rest(), "");
+}
+
+TEST(Program, SaysThatItCannotAskForThePasswordOfItsKey) {
+  const Folder folder;
+  write_certificate(folder / "server.pem", EVP_EC_gen("P-256"), "secret");
+  // Without a terminal, as a service is started.
+  Program program("setsid --wait " + own_program + " --port 0 --tls-cert " + folder / "server.pem" +
+                  " < /dev/null");
+  EXPECT_TRUE(program.rest().ends_with("pas de terminal pour en demander le mot de passe\n"));
+  EXPECT_EQ(program.end(), 1);
 }
 
 TEST(Program, TheSessionTokenIsNotInherited) {

@@ -36,7 +36,10 @@ Phases ab_to_abc(Complex vector) {
 
 double EMTInverter::wb() const { return 2 * pi * f; }
 
-double EMTInverter::vpk() const { return v_ll * std::sqrt(2.0 / 3); }
+double EMTInverter::vpk() const {
+  // At -0 V the rated current would be less than nothing.
+  return std::abs(v_ll) * std::sqrt(2.0 / 3);
+}
 
 double EMTInverter::ipk() const { return s_kva * 1000 / (1.5 * vpk()); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/texts.h"
 #include "der/milp/solver.h"
 
 namespace der::opf {
@@ -24,17 +25,25 @@ Laterals::Laterals(const Programme& programme, const Voltages& v)
   }
 }
 
+double squared_current(const Branch& branch, Complex delivered, double v2) {
+  // Of l v² = |delivered + z l|² the smaller solution.
+  const Complex z(branch.r, branch.x);
+  const double b = v2 - 2 * (delivered * std::conj(z)).real();
+  const double root = b * b - 4 * std::norm(z) * std::norm(delivered);
+  if (std::isfinite(b) && (b <= 0 || root < 0)) return INF;
+  return 2 * std::norm(delivered) / (b + std::sqrt(root));
+}
+
 void Laterals::find_flow(const Branch& branch, const Series& v) {
   const Complex z(branch.r, branch.x);
   for (std::size_t step = 0; step < v.size(); ++step) {
     const Complex delivered = drawn_[branch.j][step];
-    // The squared current l of l v = |delivered + z l|², the smaller of two.
-    const double b = v[step] - 2 * (delivered * std::conj(z)).real();
-    const double root = b * b - 4 * std::norm(z) * std::norm(delivered);
-    if (std::isfinite(b) && (b <= 0 || root < 0)) {
-      throw milp::InfeasibleError(programme_.model.name, milp::contradictory);
+    const double current = squared_current(branch, delivered, v[step]);
+    if (current == INF) {
+      throw milp::InfeasibleError(programme_.model.name,
+                                  texts::format("tension trop basse au noeud %s, pas %d",
+                                                {programme_.tree.names[branch.j], step}));
     }
-    const double current = 2 * std::norm(delivered) / (b + std::sqrt(root));
     const Complex power = delivered + z * current;
     const double drop = 2 * (power * std::conj(z)).real() - std::norm(z) * current;
     power_[branch.j].push_back(std::norm(power));

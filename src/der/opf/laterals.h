@@ -6,6 +6,10 @@
 
 namespace der::opf {
 
+/// The squared current of a branch that delivers this power, kA² at three times the phases;
+/// infinite when it can't deliver that much from this squared voltage.
+double squared_current(const Branch& branch, Complex delivered, double v2);
+
 /// What flows where no schedule changes anything: in the lines that lead to no unit. As soon as
 /// their voltages are known, about, their loads say all, and a programme needs no columns for them:
 /// the bus where they branch off draws their power, and its voltage keeps theirs within the limits.

@@ -2,78 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <string_view>
 #include <unordered_set>
 
 #include "base/numbers.h"
 #include "base/series.h"
 #include "base/texts.h"
-#include "der/opf/reactive_power.h"
+#include "der/feeder/feeder_tree.h"
+#include "der/opf/plan.h"
 #include "der/opf/replay.h"
-#include "der/opf/schedule.h"
 
 namespace der {
 namespace {
-
-using milp::Solution;
-using opf::Indices;
-using opf::Programme;
-
-// From MW to kW, or likewise. What is below a milliwatt is rounding of the solver.
-double thousands(double value) { return std::round(value * 1e9) / 1e6; }
-
-Series thousands(const Solution& solution, const Indices& columns) {
-  Series values = solution.values(columns);
-  for (double& value : values) value = thousands(value);
-  return values;
-}
-
-void read_units(const Programme& programme, const Solution& solution, OPFResult& result) {
-  const auto read = [&](const opf::UnitColumns& columns, OPFResult::Unit& unit) {
-    unit.p = thousands(solution, columns.p);
-    unit.q = columns.q.empty() ? Series(unit.p.size()) : thousands(solution, columns.q);
-  };
-  for (const opf::UnitColumns& columns : programme.renewables) {
-    read(columns, result.renewables.emplace_back());
-  }
-  for (const opf::GensetColumns& columns : programme.gensets) {
-    OPFResult::Genset& set = result.gensets.emplace_back();
-    read(columns, set);
-    for (const double running : solution.values(columns.u)) set.u.push_back(running > 0.5);
-  }
-  for (const opf::StorageColumns& columns : programme.storages) {
-    OPFResult::Storage& battery = result.storages.emplace_back();
-    read(columns, battery);
-    battery.pc = thousands(solution, columns.pc);
-    battery.pd = thousands(solution, columns.pd);
-    battery.soc = thousands(solution, columns.soc);
-  }
-  for (const opf::SurplusColumns& columns : programme.surpluses) {
-    OPFResult::Surplus& surplus = result.surpluses.emplace_back();
-    surplus.bus = programme.tree.names[columns.bus];
-    surplus.p = scaled(thousands(solution, columns.unused), -1);
-    surplus.q.resize(surplus.p.size());
-    result.unused_kw.resize(surplus.p.size());
-    result.unused_kw = difference(result.unused_kw, surplus.p);
-  }
-}
-
-void read_network(const Programme& programme, const opf::Schedule& schedule, OPFResult& result) {
-  const Solution& solution = schedule.solution;
-  result.import_kw = thousands(solution, programme.import);
-  result.export_kw = thousands(solution, programme.exported);
-  result.q_source = thousands(solution, programme.q_source);
-  for (int step = 0; step < programme.steps.count; ++step) {
-    Complex load = 0;
-    double lowest_square = INF;
-    for (std::size_t bus = 0; bus < schedule.v.size(); ++bus) {
-      load += programme.load(static_cast<int>(bus), step);
-      lowest_square = std::min(lowest_square, schedule.v[bus][step]);
-    }
-    result.load_kw.push_back(thousands(load.real()));
-    result.v_min_lin.push_back(std::sqrt(lowest_square) / programme.kv);
-  }
-}
 
 // The largest difference to the losses of the load flow, in percent.
 double largest_gap(const Series& losses, const Series& exact) {
@@ -85,7 +26,8 @@ double largest_gap(const Series& losses, const Series& exact) {
   return largest;
 }
 
-Indicators indicators(const OPFResult& result, const opf::Schedule& schedule, double dt_h) {
+Indicators indicators(const opf::Plan& plan, double dt_h) {
+  const OPFResult& result = plan.result;
   double loss = 0;
   double v_min = NAN;
   double v_max = NAN;
@@ -104,62 +46,79 @@ Indicators indicators(const OPFResult& result, const opf::Schedule& schedule, do
        largest_gap(result.loss_quadratic_kw, result.loss_ac_kw)},
       {"Vmin AC (pu)", v_min},
       {"Vmax AC (pu)", v_max},
-      {"variables", schedule.solution.n_vars},
-      {"contraintes", schedule.solution.n_cons},
-      {"entières", schedule.solution.n_int},
-      {"itérations", schedule.solves},
+      {"variables", plan.columns},
+      {"contraintes", plan.rows},
+      {"entières", plan.integers},
+      {"itérations", plan.solves},
   };
 }
 
-std::vector<std::string> unknown_lines(const Programme& programme) {
-  std::unordered_set<std::string_view> lines;
-  for (const opf::Branch& branch : programme.branches) lines.insert(branch.name);
+std::vector<std::string> unknown_lines(const OPFProblem& problem) {
+  if (problem.s_line_max.empty()) return {};
+  std::unordered_set<std::string> lines;
+  for (const Line& line : problem.feeder.lines) lines.insert(name_of(&line));
   std::vector<std::string> unknown;
-  for (const auto& [name, kva] : programme.problem.s_line_max) {
+  for (const auto& [name, kva] : problem.s_line_max) {
     if (!lines.contains(name)) unknown.push_back(name);
   }
   return unknown;
 }
 
-std::vector<std::string> remarks_on(const Programme& programme, const opf::Schedule& schedule,
-                                    double tol_loss) {
+std::vector<std::string> remarks_on(const OPFProblem& problem, const opf::Plan& plan) {
   std::vector<std::string> remarks;
-  const std::vector<std::string> unknown = unknown_lines(programme);
+  const std::vector<std::string> unknown = unknown_lines(problem);
   if (!unknown.empty()) {
     remarks.push_back("s_line_max : lignes inconnues, sans effet : " + texts::join(unknown, ", "));
   }
-  if (!(schedule.loss_error < tol_loss)) {
+  if (!plan.has_right_losses) {
     const auto kwh = [&](const Series& losses) {
-      return numbers::fixed(sum(losses) * programme.steps.hours, 1);
+      return numbers::fixed(sum(losses) * problem.dt_h, 1);
     };
     remarks.push_back(texts::format(
         "pertes du plan inexactes : %s kWh prévus, %s kWh d'après les puissances qui transitent",
-        {kwh(schedule.loss_linear), kwh(schedule.loss_quadratic)}));
+        {kwh(plan.result.loss_lin_kw), kwh(plan.result.loss_quadratic_kw)}));
   }
   return remarks;
+}
+
+// The worst ones first. A plan knows its currents to 1 %.
+std::vector<std::string> overloads(const Feeder& feeder, const Series& loading) {
+  constexpr std::size_t most_names = 5;
+  std::vector<std::size_t> lines;
+  for (std::size_t line = 0; line < loading.size(); ++line) {
+    if (feeder.lines[line].ampacity > 0 && loading[line] > 101) lines.push_back(line);
+  }
+  std::ranges::stable_sort(lines, std::greater(), [&](std::size_t line) { return loading[line]; });
+  std::vector<std::string> names;
+  for (const std::size_t line : lines) {
+    if (names.size() == most_names) {
+      names.push_back(texts::format("%s autres", {lines.size() - most_names}));
+      break;
+    }
+    names.push_back(name_of(&feeder.lines[line]) + " (" + numbers::fixed(loading[line], 0) + " %)");
+  }
+  return names;
 }
 
 }  // namespace
 
 OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
-  const Programme programme(problem);
-  opf::Schedule schedule = opf::find_schedule(programme, options);
-  opf::cancel_opposite(programme, schedule.solution.x);
-  opf::keep_to_ratings(programme, schedule.solution.x);
-  OPFResult result{.cost = schedule.cost, .status = schedule.solution.status};
-  result.remarks = remarks_on(programme, schedule, options.tol_loss);
-  read_network(programme, schedule, result);
-  read_units(programme, schedule.solution, result);
-  result.loss_lin_kw = std::move(schedule.loss_linear);
-  result.loss_quadratic_kw = std::move(schedule.loss_quadratic);
+  opf::Plan plan = opf::find_plan(problem, options);
+  OPFResult& result = plan.result;
+  result.remarks = remarks_on(problem, plan);
   const Series unknown(problem.load_profile.size(), NAN);
-  opf::Replay replay{unknown, unknown, unknown};
+  opf::Replay replay{unknown, unknown, unknown, {}};
   if (options.validate) replay = opf::replay(problem, result);
+  const std::vector<std::string> overloaded = overloads(problem.feeder, replay.loading);
+  if (!overloaded.empty()) {
+    result.remarks.push_back("courant admissible dépassé malgré le plan : " +
+                             texts::join(overloaded, ", "));
+  }
   result.loss_ac_kw = std::move(replay.loss_kw);
   result.v_min_ac = std::move(replay.v_min);
   result.v_max_ac = std::move(replay.v_max);
-  result.kpi = indicators(result, schedule, problem.dt_h);
-  return result;
+  result.kpi = indicators(plan, problem.dt_h);
+  return std::move(result);
 }
 
 SeriesByName OPFResult::series(const OPFProblem& problem) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "der/feeder/feeder_tree.h"
@@ -20,6 +21,10 @@ struct SurplusColumns {
 
 class Laterals;
 
+/// Refuses a problem with more powers, voltages and currents than can be planned. They would take
+/// gigabytes.
+void require_size(double columns, double most);
+
 /// The schedule of a feeder as a linear programme in MW, Mvar, kV² and ohm, after the branch flow
 /// model of Baran and Wu. What it lacks is that the squared currents follow the powers. It refers
 /// to the problem, which must outlive it.
@@ -28,6 +33,9 @@ struct Programme {
 
   /// The programme whose losses are those at these voltages. Columns and rows are always the same.
   milp::Model model_at(const Voltages& v, const Laterals& flows) const;
+
+  /// All units with the buses that they supply.
+  std::vector<std::pair<int, const UnitColumns*>> supplies() const;
 
   /// What a column of L counts in at these voltages, MVA²/kV² of squared current.
   Series currents(const Series& v) const;
@@ -59,6 +67,7 @@ struct Programme {
   std::vector<SurplusColumns> surpluses;  ///< of the buses that have one at some step
   /// F for each kWh of them that stays unused, so that using it always pays; no part of the cost.
   double surplus_charge = 0;
+  /// Where energy has one price, what is exported counts as a negative import.
   Indices import, exported, q_source;
   Indices dir;  ///< 1 where the feeder may import, 0 where it may export; empty without exports
 

@@ -11,25 +11,19 @@ using Suppliers = std::vector<const Indices*>;  // their columns of reactive pow
 
 // By bus. Those of buses that a line without impedance joins stand together, unless it has a limit.
 std::vector<Suppliers> suppliers_of(const Programme& programme) {
-  const OPFProblem& problem = programme.problem;
   std::vector<int> busbar(programme.tree.names.size());
   std::iota(busbar.begin(), busbar.end(), 0);
   for (const Branch& branch : programme.branches) {
-    const bool joins = branch.charged_ohm() == 0 && !problem.s_line_max.contains(branch.name);
+    const bool is_limited =
+        branch.ampacity < INF || programme.problem.s_line_max.contains(branch.name);
+    const bool joins = branch.charged_ohm() == 0 && !is_limited;
     if (joins) busbar[branch.j] = busbar[branch.i];
   }
   std::vector<Suppliers> suppliers(busbar.size());
   suppliers[programme.tree.order.front()] = {&programme.q_source};
-  const auto add = [&](const auto& units, const auto& columns) {
-    for (std::size_t k = 0; k < units.size(); ++k) {
-      if (columns[k].q.empty()) continue;
-      const std::size_t bus = *problem.feeder.buses.place(units[k].bus);
-      suppliers[busbar[bus]].push_back(&columns[k].q);
-    }
-  };
-  add(problem.renewables, programme.renewables);
-  add(problem.gensets, programme.gensets);
-  add(problem.storages, programme.storages);
+  for (const auto& [bus, unit] : programme.supplies()) {
+    if (!unit->q.empty()) suppliers[busbar[bus]].push_back(&unit->q);
+  }
   return suppliers;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "der/milp/budget.h"
 #include "der/milp/model.h"
 #include "der/opf/programme.h"
 
@@ -18,6 +19,7 @@ struct Schedule {
 
 /// The least-cost schedule, or the one with the best losses that was found in time. Throws an
 /// InfeasibleError when there is none.
-Schedule find_schedule(const Programme& programme, const OPFOptions& options);
+Schedule find_schedule(const Programme& programme, const OPFOptions& options,
+                       const milp::Budget& budget);
 
 }  // namespace der::opf

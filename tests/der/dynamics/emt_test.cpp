@@ -163,13 +163,14 @@ TEST(EmtInverter, RefusesWhatItCannotSimulate) {
   };
   const Case cases[] = {
       {{.s_kva = 0}, 0.1, "RuntimeError: divergence numérique à t = -0.2000 s"},
+      {{.v_ll = -0.0}, 0.1, "RuntimeError: divergence numérique à t = -0.2000 s"},
       {{.rf_pu = 1000, .t_init = 0}, 0.1, "RuntimeError: divergence numérique à t = 0.0001 s"},
       {{.ts = 0}, 0.1, "ZeroDivisionError: onduleur : ts ou substeps nul"},
       {{.substeps = -1}, 0.1, "ValueError: onduleur : substeps négatif"},
       {{.t_init = -0.1}, 0.1, "ValueError: onduleur : t_init négatif"},
       {{}, -1, "ValueError: onduleur : t_end négatif"},
       {{}, 1e9, "ValueError: durée ou nombre de pas démesuré"},
-      {{.substeps = 1}, 9e4, "ValueError: trop de valeurs à enregistrer : augmenter l'intervalle"},
+      {{.substeps = 1}, 50, "ValueError: trop de valeurs à enregistrer : augmenter l'intervalle"},
   };
   for (const Case& c : cases) {
     std::string failure;

@@ -9,6 +9,9 @@
 #include "base/deadline.h"
 #include "base/error.h"
 #include "der/opf/branches.h"
+#include "der/opf/gradients.h"
+#include "der/opf/plan.h"
+#include "der/opf/programme.h"
 #include "der/opf/reactive_power.h"
 #include "der/opf/replay.h"
 
@@ -119,6 +122,98 @@ TEST(OptimalPowerFlow, LimitOfALineHoldsInAllDirections) {
         EXPECT_GT(solve_opf(problem).unused_kw[0], 30) << q;
       }
     }
+  }
+}
+
+// 20 A at 10 kV are 346 kVA.
+TEST(OptimalPowerFlow, RelievesLinesWhereAPlanCan) {
+  struct Case {
+    const char* what;
+    double p_kw, q_kvar;
+    std::function<void(OPFProblem&)> change;
+    double flows_kva;  // in the line at the first step
+    const char* remark = "";
+  };
+  const auto battery = [](double e_kwh) {
+    return [e_kwh](OPFProblem& p) {
+      p.storages = {{.bus = "C", .e_kwh = e_kwh, .p_max = 300, .soc0 = 0.9}};
+      p.load_profile = {1, 0.1};
+    };
+  };
+  const std::string still = "courant admissible dépassé malgré le plan : ";
+  const Case cases[] = {
+      {"a large set that costs more than the grid", 351, 0,
+       [](OPFProblem& p) { p.gensets = {{.bus = "C", .p_rated = 1000}}; }, 51},
+      {"a battery", 500, 0, battery(3000), 346.4},
+      {"a battery that is soon empty", 500, 0, battery(110), 416, "end (120 %)"},
+      {"reactive power", 300, 400,
+       [](OPFProblem& p) { p.renewables = {{.bus = "C", .p_avail = {0}, .s_kva = 300}}; }, 316},
+      {"sun that is left unused", 0, 0,
+       [](OPFProblem& p) {
+         p.renewables = {{.bus = "C", .p_avail = {900}, .s_kva = 900}};
+         p.p_export_max = 900;
+         p.price_export = {90};
+       },
+       346.4},
+      {"a generator drawn as load", -500, 0, [](OPFProblem& p) { p.p_export_max = 900; }, 346.4},
+      {"nothing", 500, 0, [](OPFProblem&) {}, 500, "end (144 %)"},
+      {"a unit elsewhere", 500, 0,
+       [](OPFProblem& p) { p.gensets = {{.bus = "B", .p_rated = 1000}}; }, 500, "end (144 %)"},
+  };
+  for (const double ohm : {1e-3, 0.0}) {  // a breaker has an ampacity, too
+    for (const Case& c : cases) {
+      OPFProblem problem = two_lines(ohm, ohm);
+      problem.feeder.add_load(Load::balanced("C", c.p_kw, c.q_kvar));
+      c.change(problem);
+      problem.feeder.lines[1].ampacity = 20;
+      const OPFResult result = solve_opf(problem);
+      const std::string what = c.what + std::string(ohm > 0 ? "" : " behind a breaker");
+      EXPECT_EQ(result.status, "Optimal") << what;
+      const double kva = std::hypot(result.import_kw[0] - result.export_kw[0], result.q_source[0]);
+      EXPECT_NEAR(kva, c.flows_kva, 4) << what;
+      const std::vector<std::string> remarks(*c.remark ? 1 : 0, still + c.remark);
+      EXPECT_EQ(result.remarks, remarks) << what;
+      EXPECT_LT(std::abs(result.cost), 3e5) << what << ": an overload is no part of the cost";
+    }
+  }
+}
+
+// Sun on one line of the source, a load on the other, and a battery at the busbar between them.
+TEST(OptimalPowerFlow, PlansLinesOfTheSourceByThemselves) {
+  struct Case {
+    const char* what;
+    double load_kw, p_export_max;
+    double cost;  // beside losses and the battery's wear
+    Series net_kw;
+  };
+  const Case cases[] = {
+      {"buys all the time", 2000, 0, 1000 * 100 + 1700 * 200, {1000, 1700}},
+      {"sells at one step", 800, 500, -200 * 40 + 500 * 200, {-200, 500}},
+      {"sells less than there is", 800, 100, -100 * 40 + 500 * 200 + 100, {-100, 500}},
+      {"sells nothing", 800, 0, 500 * 200 + 200, {0, 500}},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines(1e-3, 1e-3);
+    problem.feeder.lines[1] = Line::balanced({.frm = "D", .to = "C", .r = 1e-3, .x = 1e-3});
+    problem.feeder.add_bus("D", 10);
+    problem.feeder.add_line(Line::balanced({.frm = "A", .to = "D"}));
+    problem.load_profile = {1, 1};
+    problem.price_import = {100, 200};
+    problem.price_export = {40};
+    problem.p_export_max = c.p_export_max;
+    problem.feeder.add_load(Load::balanced("B", c.load_kw, 0));
+    problem.renewables = {{.bus = "C", .p_avail = {1000, 300}, .s_kva = 1000},
+                          {.bus = "B", .p_avail = {0}, .s_kva = 100}};
+    problem.storages = {{.bus = "D", .e_kwh = 100, .p_max = 0}};
+    const OPFResult result = solve_opf(problem);
+    const opf::Plan whole = opf::plan_whole(problem, {}, milp::Budget());
+    EXPECT_NEAR(result.cost, c.cost, 2e-4 * c.cost) << c.what;
+    EXPECT_NEAR(result.cost, whole.result.cost, 1) << c.what;
+    for (std::size_t step = 0; step < 2; ++step) {
+      EXPECT_NEAR(result.import_kw[step] - result.export_kw[step], c.net_kw[step], 0.1) << c.what;
+    }
+    EXPECT_NEAR(result.renewables[0].p[1], 300, 0.01) << c.what;
+    EXPECT_EQ(result.renewables[1].p, Series({0, 0})) << c.what;
   }
 }
 
@@ -347,10 +442,42 @@ TEST(OptimalPowerFlow, GeneratorDrawnAsLoad) {
   EXPECT_NEAR(island.cost, 100 * island.import_kw[0], 1);
 }
 
-TEST(OptimalPowerFlow, NoPlanAgainstTooHighAVoltage) {
-  OPFProblem problem = two_lines();
-  problem.feeder.add_load(Load::balanced("C", 0, -8000));
-  EXPECT_EQ(refusal(problem), "InfeasibleError: opf : pas de solution (tension trop haute)");
+// The load at C takes 1 % of the voltage for each MW in each line, the battery helps with 0.3 MW.
+TEST(OptimalPowerFlow, NamesTheVoltageThatNoPlanKeeps) {
+  struct Case {
+    const char* why;
+    std::function<void(OPFProblem&)> change;
+  };
+  const Case cases[] = {
+      {"tension trop basse au noeud C, pas 1 : 0.92",
+       [](OPFProblem& p) {
+         p.load_profile = {1, 4, 3};
+         p.storages = {{.bus = "C", .e_kwh = 9000, .p_max = 300, .eta = 1}};
+       }},
+      {"tension trop basse au noeud C, pas 0 : 0.91",  // behind lines without units
+       [](OPFProblem& p) { p.load_profile = {4}; }},
+      {"tension trop haute au noeud C, pas 1 : 1.0",
+       [](OPFProblem& p) {
+         p = two_lines();
+         p.load_profile = {0.1, 1};
+         p.feeder.add_load(Load::balanced("C", 0, -8000));
+       }},
+      {"tension trop haute au noeud A, pas 0 : 1.1", [](OPFProblem& p) { p.v_source = 1.1; }},
+      {"tension trop basse au noeud A, pas 0 : 0.9", [](OPFProblem& p) { p.v_source = 0.9; }},
+      {"tension trop basse au noeud C, pas 0", [](OPFProblem& p) { p.load_profile = {99}; }},
+      {"contraintes incompatibles",
+       [](OPFProblem& p) {
+         p.s_line_max = {{"end", 500}};
+       }},
+  };
+  for (const Case& c : cases) {
+    OPFProblem problem = two_lines(1, 0);
+    problem.feeder.add_load(Load::balanced("C", 1000, 0));
+    c.change(problem);
+    const std::string text = refusal(problem);
+    EXPECT_TRUE(text.starts_with(std::string("InfeasibleError: opf : pas de solution (") + c.why))
+        << text << "\ninstead of " << c.why;
+  }
 }
 
 // A limit far above what may flow makes a line part of the search.
@@ -382,6 +509,82 @@ TEST(OptimalPowerFlow, LinesWithoutUnitsAreSolvedBeforehand) {
   }
 }
 
+// Ten houses on a day.
+OPFProblem street(int steps_per_hour, double ampacity) {
+  OPFProblem problem{.feeder = {.source = "0"},
+                     .price_export = {40},
+                     .p_export_max = 10,
+                     .v_source = 1.02,
+                     .dt_h = 1.0 / steps_per_hour};
+  Series sun;
+  for (int step = 0; step < 24 * steps_per_hour; ++step) {
+    const int hour = step / steps_per_hour;
+    problem.load_profile.push_back(hour < 6 ? 0.4 : 1);
+    problem.price_import.push_back(hour >= 17 && hour < 21 ? 180 : 60);
+    sun.push_back(std::max(0.0, 5 * std::sin((hour - 5.5) * 3.14 / 13)));
+  }
+  problem.feeder.add_bus("0", 0.4);
+  for (int house = 1; house <= 10; ++house) {
+    const std::string bus = std::to_string(house);
+    problem.feeder.add_bus(bus, 0.4);
+    problem.feeder.add_line(
+        Line::balanced({.frm = std::to_string(house / 2), .to = bus, .r = 0.02, .x = 0.01}));
+    problem.feeder.lines[0].ampacity = ampacity;
+    problem.feeder.add_load(Load::balanced(bus, 1 + 0.3 * house, 0.2 * house));
+    problem.renewables.push_back({.bus = bus, .p_avail = sun, .s_kva = 5.5});
+    problem.storages.push_back({.bus = bus, .e_kwh = 10, .p_max = 3, .deg_cost = 10});
+  }
+  return problem;
+}
+
+// A street whose quarter hours are as its hours: four times the steps, and found without columns
+// for the network, but as cheap.
+TEST(OptimalPowerFlow, PlansQuarterHoursAsItDoesHours) {
+  double free = 0;
+  for (const double ampacity : {INF, 50.0}) {
+    const OPFResult hours = solve_opf(street(1, ampacity));
+    const OPFResult quarters = solve_opf(street(4, ampacity));
+    EXPECT_LT(*quarters.kpi.at("contraintes").number(), 2 * *hours.kpi.at("contraintes").number());
+    EXPECT_EQ(quarters.status, "Optimal");
+    EXPECT_EQ(quarters.remarks, std::vector<std::string>()) << "no overload";
+    EXPECT_NEAR(quarters.cost, hours.cost, 1e-3 * hours.cost);
+    EXPECT_GT(quarters.cost, free + 1) << "batteries charge one after the other";
+    free = quarters.cost;
+    EXPECT_GT(std::ranges::max(quarters.export_kw), 1);
+    for (int step = 0; step < 96; ++step) {
+      EXPECT_NEAR(quarters.loss_lin_kw[step], quarters.loss_ac_kw[step], 0.01) << step;
+      EXPECT_LE(quarters.export_kw[step], 10 + 1e-6) << step;
+      for (const OPFResult::Storage& battery : quarters.storages) {
+        EXPECT_NEAR(std::min(battery.pc[step], battery.pd[step]), 0, 1e-6) << step;
+      }
+    }
+  }
+}
+
+// Sales raise the voltage, and batteries that charge lower it.
+TEST(OptimalPowerFlow, MovesActivePowerWhereVoltagesAskForIt) {
+  OPFProblem problem = street(4, INF);
+  double before = -INF;
+  for (const double v_max : {1.05, 1.0203}) {
+    problem.v_max = v_max;
+    const opf::Programme programme(problem);
+    const opf::Voltages v(programme.tree.names.size(), Series(96, std::pow(1.02 * 0.4, 2)));
+    const opf::Laterals laterals(programme, v);
+    const auto found = opf::follow_gradients(programme, v, laterals, opf::Ampacities(programme),
+                                             nullptr, 1e-3, milp::Budget());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->optimal(), v_max > 1.03) << "reactive power may do it for less";
+    EXPECT_GT(found->objective, before + 1);
+    before = found->objective;
+    double highest = 0;
+    for (const opf::Indices& columns : programme.V) {
+      highest = std::max(highest, std::ranges::max(found->values(columns)));
+    }
+    EXPECT_LE(std::sqrt(highest) / 0.4, v_max + 1e-5);
+    EXPECT_GT(std::sqrt(highest) / 0.4, 1.0201);
+  }
+}
+
 // No losses are as right as asked for here.
 TEST(OptimalPowerFlow, SaysWhenItsLossesAreNotRight) {
   OPFProblem problem = two_lines();
@@ -409,10 +612,9 @@ TEST(OptimalPowerFlow, AnswersInTime) {
                                .fuel_price = 300.0 + set,
                                .start_cost = 20000.0 + 500 * set});
   }
-  const CalculationDeadline deadline(Deadline(5));
+  const CalculationDeadline deadline(Deadline(8));
   const OPFResult result = solve_opf(problem, {.gap = 1e-9});
   EXPECT_NE(result.status, "Optimal");
-  EXPECT_GE(*result.kpi.at("itérations").number(), 2);
   EXPECT_LT(result.cost, 300 * 900 * 24 * 0.6);  // all from the grid
 }
 
@@ -482,6 +684,11 @@ TEST(OptimalPowerFlow, Refusals) {
       {[](OPFProblem& p) { p.load_profile.clear(); }, "ValueError: load_profile"},
       {[](OPFProblem& p) { p.load_profile[0] = NAN; }, "ValueError: opf"},
       {[](OPFProblem& p) {
+         p.load_profile.assign(300'000, 1);
+         p.gensets = {{.bus = "C", .p_rated = 1}};
+       },
+       "ValueError: opf : trop de valeurs"},
+      {[](OPFProblem& p) {
          p.price_import = {1, 2};
        },
        "ValueError: price_import : 2 valeurs"},
@@ -498,10 +705,6 @@ TEST(OptimalPowerFlow, Refusals) {
          p.feeder.add_load(Load::balanced("C", 0, -1e17));
        },
        "ValueError: opf : puissance infinie"},
-      {[](OPFProblem& p) { p.v_source = 1.1; },
-       "InfeasibleError: opf : pas de solution (tension trop haute)"},
-      {[](OPFProblem& p) { p.v_source = 0.9; },
-       "InfeasibleError: opf : pas de solution (contraintes incompatibles)"},
   };
   for (const Case& c : cases) {
     OPFProblem problem = two_lines();

@@ -146,6 +146,8 @@ TEST(RmsStudy, RefusesWhatItCannotRead) {
       {with(R"(], "events": [{"type": "fault", "bus": -1, "t_on": 0, "t_off": 1}])"), "IndexError"},
       {with(R"(], "events": [{"type": "fault", "bus": 0, "t_on": 9, "t_off": 9}])"), "ValueError"},
       {with("], \"record_every\": 1000"), "IndexError"},
+      {R"({"n_buses": 1, "t_end": 2000, "record_every": 1, "devices": [{"type": "grid", "bus": 0}]})",
+       "ValueError: trop de valeurs"},
   };
   for (const auto& [text, message] : cases) {
     std::string failure;
