@@ -101,7 +101,6 @@ struct Basis {
 
 struct SolveOptions {
   double time_limit = 120;  ///< s; less where the calculation has to be done sooner
-  double patience = 0;      ///< s, the limit of a search as long as it has no plan, when it is more
   double mip_rel_gap = 1e-4;
   bool relaxed = false;  ///< integer columns may take any value within their bounds
   bool verbose = false;
