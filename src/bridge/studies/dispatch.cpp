@@ -36,6 +36,7 @@ void check_supply(const Topology& topology) {
     }
   }
   if (!loads.empty()) {
+    topology.net.checkSlack();  // another grid may feed them
     throw refusal(texts::format("charges non alimentées : %s", {texts::join(loads, ", ")}));
   }
   if (!units.empty()) {
