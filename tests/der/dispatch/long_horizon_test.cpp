@@ -37,7 +37,8 @@ TEST(LongHorizon, KeepsEveryLimitFromStartToEnd) {
     const auto& [p, u, s] = plan.gensets[k];
     int since = T;  // steps in the present state
     for (int t = 1; t < T; ++t) {
-      if (set.ramp_kw_per_h) EXPECT_LE(std::abs(p[t] - p[t - 1]), *set.ramp_kw_per_h + 1e-4) << t;
+      const double ramp = set.ramp_kw_per_h.value_or(INF);
+      EXPECT_LE(std::abs(p[t] - p[t - 1]), ramp + 1e-4) << t;
       ++since;
       if (std::lround(u[t]) == std::lround(u[t - 1])) continue;
       EXPECT_GE(since, u[t] > 0.5 ? set.min_down : set.min_up) << set.name << " at step " << t;
