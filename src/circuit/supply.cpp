@@ -38,6 +38,18 @@ bool is_empty_busbar(const Dipole& bus) {
          });
 }
 
+// By place; an ammeter may stand before the neutral.
+std::vector<char> terminals_on_neutral(const Network& network) {
+  std::vector<char> found(2 * network.networkComponents.size());
+  for (const Dipole* dipole : network.networkComponents) {
+    const Port &in = dipole->portIn, &out = dipole->portOut;
+    for (const Port* port : {&in, &out}) found[place(*port)] |= port->numNode == 0;
+    if (dipole->type() != "Amperemeter" || (in.numNode == 0) == (out.numNode == 0)) continue;
+    for (const Port* port : network.portsAt(in.numNode == 0 ? out : in)) found[place(*port)] = true;
+  }
+  return found;
+}
+
 }  // namespace
 
 std::vector<Part> cut_off_parts(const Network& network) {
@@ -83,13 +95,13 @@ void leave_out(Network& network, const std::vector<Part>& parts) {
 // Loads drawn as impedances have a switch before them, not behind; what leads to an earthing switch
 // are contacts, lines and transformers.
 void check_earthing_switches(Network& network) {
+  const std::vector<char> on_neutral = terminals_on_neutral(network);
   std::vector<std::pair<const Dipole*, const Port*>> closed;  // with the point that each earths
   for (const Dipole* dipole : network.networkComponents) {
     const Port &in = dipole->portIn, &out = dipole->portOut;
-    if (!is_switch(*dipole) || !conducts(*dipole) || (in.numNode == 0) == (out.numNode == 0)) {
-      continue;
-    }
-    closed.emplace_back(dipole, in.numNode == 0 ? &out : &in);
+    const bool is_earthed = on_neutral[place(in)];
+    if (!is_switch(*dipole) || !conducts(*dipole) || is_earthed == on_neutral[place(out)]) continue;
+    closed.emplace_back(dipole, is_earthed ? &out : &in);
   }
   if (closed.empty()) return;
   Fed live(network, [](const Dipole& dipole) {

@@ -65,6 +65,17 @@ TEST_F(Feeders, EarthingSwitches) {
   EXPECT_EQ(parts().size(), 1);
 }
 
+TEST_F(Feeders, EarthingSwitchBeforeAnAmmeter) {
+  Dipole& earthing = network.add("Switch", "earthing");
+  Dipole& meter = network.add("Amperemeter");
+  earthing.R = breaker.R = 1e-4;
+  join({&earthing.portIn, &cable.portOut});
+  join({&earthing.portOut, &meter.portIn});
+  join({&meter.portOut, &slack.portOut});
+  network.findNodes();
+  EXPECT_THROW(supply::check_earthing_switches(network), Error);
+}
+
 // A load may be drawn as an impedance with its switch behind it.
 TEST_F(Feeders, EarthedEndsOfLinesAreNamed) {
   Dipole& spur = kinds::Impedance(network, {1, 1});
