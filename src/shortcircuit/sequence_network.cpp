@@ -308,8 +308,9 @@ bool SequenceNetwork::is_fed_by_machines() const {
   for (const Element& element : elements_) {
     const Dipole& dipole = *element.dipole;
     const bool feeds = is_source(dipole) || dipole.equipment == Equipment::motor;
-    has_sources |= is_source(dipole);
-    has_source_here |= is_source(dipole) && is_here(dipole);
+    const bool runs_alone = is_source(dipole) && dipole.equipment != Equipment::statcom;
+    has_sources |= runs_alone;
+    has_source_here |= runs_alone && is_here(dipole);
     is_fed |= feeds && !is_inf(dipole.Z()) && is_here(dipole);
   }
   // Motors stand still where the sources of the drawing don't reach them.

@@ -170,6 +170,13 @@ void Calculation::find_feeds() {
     result_.converters.push_back({converter.name, converter.Isk,
                                   result_.island ? std::nullopt : std::optional(std::abs(Zfj))});
   }
+  const auto is_statcom = [this](const auto& feed) {
+    return network_.element(feed.converter).equipment == Equipment::statcom;
+  };
+  if (result_.island && std::ranges::all_of(feeds_, is_statcom)) {
+    feeds_.clear();  // they have no energy of their own
+    result_.converters.clear();
+  }
 }
 
 void Calculation::check() {

@@ -484,6 +484,21 @@ TEST(ShortCircuit, ClosedEarthingSwitchOnABusCountsForNothing) {
   EXPECT_COMPLEX(network.fault("3ph", "C").result.Z1, Complex(1.1, 5), 1e-9);
 }
 
+// Behind an open breaker a motor stands still and a STATCOM has nothing to give.
+TEST(ShortCircuit, DeadFeederNeedsASource) {
+  Drawing drawing;
+  drawing.header("grid-voltage", "20000");
+  drawing.add("SlackBus", element("Xd", "1"), "A", "N");
+  drawing.add("Switch", element("state", "open"), "A", "B");
+  drawing.add("PQbus", element("derType", "motor") + element("imSn", "1"), "B", "N");
+  const auto fault = [&] { return ComputedFault(drawing, "3ph", drawing.port_on("B")).result.Ik; };
+  EXPECT_THROW(fault(), ShortCircuitError);
+  drawing.add("PVbus", element("derType", "statcom"), "B", "N");
+  EXPECT_THROW(fault(), ShortCircuitError);
+  drawing.add("PVbus", element("Xd", "80"), "B", "N");
+  EXPECT_GT(fault(), 0);
+}
+
 // An inverter feeds its limited current, however the load beside it is drawn.
 TEST(ShortCircuit, KeptLoadIsNoSource) {
   Drawing drawing;
