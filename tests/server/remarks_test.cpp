@@ -80,7 +80,7 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
 }
 
 TEST(Remarks, NameSettingsThatCountOtherwiseThanWritten) {
-  const std::string diesel = "<derType>diesel</derType><Sn>1</Sn>";
+  const std::string diesel = "<derType>diesel</derType><Sn>0.5</Sn>";
   const std::string battery = "<derType>bess</derType>";
   const std::string taken = "bus balancier pris pour le réseau amont malgré son derType";
   const std::string price = "<price-export>60</price-export>";

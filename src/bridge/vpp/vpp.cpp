@@ -139,12 +139,12 @@ Flexibility flexibility(const Site& plant, const Schedule& plan) {
 }
 
 // The loads as far as the plan serves them. Vehicles that charge without control belong to the
-// demand, and share what is moved, curtailed or shed.
-Series served_share(const Schedule& plan, double fixed_production) {
+// demand, and share what is moved, curtailed or shed. What impedances consume doesn't move.
+Series served_share(const Schedule& plan, const Site& plant) {
   Series share;
   for (std::size_t t = 0; t < plan.load.size(); ++t) {
     const auto at = [t](const Series& series) { return series.empty() ? 0.0 : series[t]; };
-    const double wanted = plan.load[t] + fixed_production;
+    const double wanted = plan.load[t] + plant.fixed_production - plant.heaters;
     const double left =
         wanted - at(plan.shed) - at(plan.curtail) - at(plan.shift_down) + at(plan.shift_up);
     share.push_back(wanted != 0 ? left / wanted : 1);
@@ -164,7 +164,7 @@ NetworkState check_plan(const Topology& topology, const Site& plant, const Sched
     units.push_back(
         {plant.units.storages[k].dipole, difference(plan.storages[k].pd, plan.storages[k].pc)});
   }
-  const Series served = served_share(plan, plant.fixed_production);
+  const Series served = served_share(plan, plant);
   for (std::size_t k = 0; k < plant.fleets.size(); ++k) {
     SetPoints fleet{plant.fleets[k], difference(plan.ev_fleets[k].evd, plan.ev_fleets[k].evc)};
     if (plant.problem.ev_fleets[k].mode == "uncontrolled") {
@@ -266,6 +266,7 @@ std::string solve_vpp(Network& network, const Request& request) {
       response ? with_events(plant.problem, *response) : plant.problem,
       {.start = response ? &response->reference.series : nullptr, .same_names = true});
 
+  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);
   Indicators kpi = result.kpi;

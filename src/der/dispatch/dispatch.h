@@ -148,6 +148,7 @@ struct Schedule {
   Series vpp_dev_plus, vpp_dev_minus;  ///< off the programme
   Series dr_delivered;
   Series reserve_offer;
+  Series missing_reserve;  ///< what the spinning reserve lacks
 };
 
 struct DispatchResult {
@@ -156,6 +157,7 @@ struct DispatchResult {
   Indicators breakdown;  ///< F; revenues are negative
   SeriesByName series;   ///< the schedule by name, such as "load", "p_DG1" or "grid_import"
   Indicators kpi;
+  std::vector<std::string> remarks;  ///< on load and reserve that the plan can't supply
   Schedule schedule;
 
   /// The series as columns of text, with a line for each step.
@@ -172,8 +174,9 @@ struct DispatchOptions {
   bool same_names = false;
 };
 
-/// Throws an InfeasibleError when no plan keeps to everything, or none is found in time, and a
-/// ValueError for data that cannot be used.
+/// The spinning reserve gives way where load would be shed to hold it. Its value is then that of
+/// the load, outside the cost. Throws an InfeasibleError when no plan keeps to everything, or none
+/// is found in time, and a ValueError for data that cannot be used.
 DispatchResult solve_dispatch(const DispatchProblem& problem, const DispatchOptions& options = {});
 
 }  // namespace der::dispatch

@@ -40,7 +40,7 @@ void add_flexibility(Programme& m) {
       row.push_back({down[t], 1});
       row.push_back({up[t], -1});
     }
-    m.model.add_row(row, 0, 0);
+    m.totals.push_back(m.model.add_row(row, 0, 0));
     not_served.push_back(down);
     m.balance.push_back({down, 1});
     m.balance.push_back({up, -1});

@@ -15,6 +15,14 @@ struct Share {
   double coefficient;
 };
 
+/// A plugged-in fleet: its energy after each of these steps, from `e0` on and at least `e1` at the
+/// end.
+struct Stay {
+  milp::Indices energy;
+  std::vector<int> steps;
+  double e0, e1;  ///< kWh
+};
+
 /// Generating sets that are equal, but for their starts. The programme knows what they give
 /// together and how many run, but not which: plans that only swap them are one.
 struct Team {
@@ -56,6 +64,9 @@ struct Programme {
   std::vector<Share> balance;  ///< supplies with 1 and draws with -1, which add up to the load
   std::vector<Share> reserve;  ///< what units could give on top, at once
   std::vector<milp::Indices> given_up;  ///< load that is not served at all
+  milp::Indices missing_reserve;        ///< as far as it gives way; none at first
+  milp::Indices totals;                 ///< rows that add up all steps
+  std::vector<Stay> stays;
   /// Prices that only decide between plans of the same cost, F for each kW and step.
   std::vector<Share> preferences;
   std::vector<Quantity> quantities;  ///< in the order of the result's series
@@ -95,8 +106,8 @@ void add_demand_response(Programme& programme);
 void add_reserve_market(Programme& programme);
 
 /// Has the sets that run in part at a point run as a whole, unless the site can't take their least
-/// output.
-void settle_gensets(const Programme& programme, Series& x);
+/// output. Only steps from `first` up to `end` change.
+void settle_gensets(const Programme& programme, Series& x, int first, int end);
 
 /// Gives each set of a team its part of what the schedule holds for all of them. Sets with minimum
 /// times take turns: the one that started first stops first, the one longest at rest starts first.
@@ -119,10 +130,11 @@ void add_energy_rows(Programme& programme, const Store& store);
 void add_battery_reserve(Programme& programme, const Storage& storage, const milp::Indices& ready);
 
 /// The least-cost point, at which no battery charges and discharges in one step and the site does
-/// not buy and sell in one.
+/// not buy and sell in one. The spinning reserve gives way where load would be shed to hold it.
 milp::Solution least_cost(Programme& programme, const DispatchOptions& options);
 
 // What is told of a schedule.
+std::vector<std::string> remarks_on(const Programme& programme);
 SeriesByName series_of(const Programme& programme);
 Indicators breakdown_of(const DispatchProblem& problem, const Schedule& schedule);
 Indicators indicators_of(const DispatchProblem& problem, const Schedule& schedule, double cost);

@@ -38,6 +38,7 @@ void add_ev_fleets(Programme& m) {
       }
       add_energy_rows(m, {energy, charge, discharge, fleet.eta, fleet.eta, e0});
       m.model.add({{energy.back()}}, {.lo = e1});
+      m.stays.push_back({energy, windows[day], e0, e1});
     }
     m.balance.push_back({evd, 1});
     m.balance.push_back({evc, -1});

@@ -101,7 +101,6 @@ struct Basis {
 
 struct SolveOptions {
   double time_limit = 120;  ///< s; less where the calculation has to be done sooner
-  double patience = 0;      ///< s, the limit of a search as long as it has no plan, when it is more
   double mip_rel_gap = 1e-4;
   bool relaxed = false;  ///< integer columns may take any value within their bounds
   bool verbose = false;
@@ -127,6 +126,7 @@ struct Solution {
   int n_int = 0;
   Series x;                            ///< every column; integers may be off by rounding
   Basis basis;                         ///< of a linear solve
+  Series prices;                       ///< of its rows: what one more in the bound adds to the cost
   OrderedMap<std::string, int> first;  ///< first column of each block, in their order
 
   bool optimal() const { return remark_on(status).empty(); }

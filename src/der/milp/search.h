@@ -37,10 +37,13 @@ struct Hints {
 Solution search(Model& model, const Hints& hints, const Budget& budget,
                 const SolveOptions& options = {});
 
-/// The same, with a budget of the options' time limit, or of their patience without a plan.
+/// The same, with a budget of the options' time limit.
 inline Solution search(Model& model, const Hints& hints, const SolveOptions& options = {}) {
-  const double longest = std::max({options.time_limit, options.patience, 0.1});
-  return search(model, hints, Budget(longest).part(options.time_limit / longest), options);
+  return search(model, hints, Budget(options.time_limit), options);
 }
+
+/// A plan with the best for everything that its integer columns leave open, as far as there is
+/// time.
+Solution adapt(Model& model, const Hints& hints, const Budget& budget, const Series& plan);
 
 }  // namespace der::milp

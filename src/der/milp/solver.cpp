@@ -110,7 +110,10 @@ struct Solver::Programme {
             "presolve_rule_off");
     require(Highs_setBoolOptionValue(highs, "solve_relaxation", linear), "relaxation");
     require(Highs_setDoubleOptionValue(highs, "mip_rel_gap", options.mip_rel_gap), "mip_rel_gap");
-    require(Highs_setDoubleOptionValue(highs, "time_limit", time_for_solve(options.time_limit)),
+    // A linear solve is worth a moment more, since without it there may be no plan at all.
+    const double seconds = linear ? time_for_solve(options.time_limit) : options.time_limit;
+    require(Highs_setDoubleOptionValue(
+                highs, "time_limit", std::clamp(seconds, 0.01, time_for_solve(options.time_limit))),
             "time_limit");
   }
 
@@ -220,7 +223,10 @@ struct Solver::Programme {
       next = first;
     }
     result.x.resize(model.columns());
-    require(Highs_getSolution(highs, result.x.data(), nullptr, nullptr, nullptr), "solution");
+    result.prices.resize(model.rows());
+    require(Highs_getSolution(highs, result.x.data(), nullptr, nullptr, result.prices.data()),
+            "solution");
+    for (double& price : result.prices) price *= unit;
     for (double& value : result.x) value += 0.0;  // -0.0 becomes 0.0
     if (options.relaxed || options.held || result.n_int == 0) {
       result.basis = {std::vector<int>(model.columns()), std::vector<int>(model.rows())};

@@ -16,6 +16,9 @@ struct Hours {
   double year(const Series& values) const;
   /// One row for each day.
   Days by_day(const Series& values) const;
+  /// Every so many days from `first` on, each in the place of as many, and the day of the highest
+  /// load with `peak`.
+  Hours every(int days, int first, bool peak = false) const;
 
   int of_day;  ///< hours that a day has
   Series day_weights;
@@ -30,6 +33,7 @@ struct Plant {
 
   /// Gives integer columns whole values that suit the others.
   void settle(Series& x) const;
+  Indices sizes() const;
 
   milp::Model model{"sizing"};
   // Sizes, one column each.
@@ -37,8 +41,10 @@ struct Plant {
   Indices grid;  ///< 1 when it is connected; empty, as gi and ge, where it cannot be
   // Operation, one column for each hour.
   Indices p_pv, p_wt, pc, pd, soc, n_on, p_dg, shed;
-  Indices gi, ge;  ///< bought from the grid and sold to it
-  Indices zb;      ///< 1 where the battery may charge, 0 where it may discharge
+  Indices gi, ge;              ///< bought from the grid and sold to it
+  Indices zb;                  ///< 1 where the battery may charge, 0 where it may discharge
+  Indices missing;             ///< of the spinning reserve, where it gives way
+  std::vector<int> year_rows;  ///< limits of what the days do together
 
  private:
   Indices add_size(const char* name, double most, bool integer, double cost);

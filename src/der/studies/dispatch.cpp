@@ -113,6 +113,7 @@ json::Object dispatch(const json::Object& document) {
   json::Object entries;
   add_remark(entries, remarks.text());
   add_remark(entries, milp::remark_on(result.status));
+  for (const std::string& remark : result.remarks) add_remark(entries, remark);
   entries["cost"] = to_json(result.cost);
   entries["breakdown"] = to_json(result.breakdown);
   entries["kpi"] = to_json(result.kpi);

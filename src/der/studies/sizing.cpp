@@ -162,6 +162,10 @@ json::Object sizing(const json::Object& document) {
     add_remark(entries, "costs.grid_export sans effet sans grid_export_max");
   }
   add_remark(entries, milp::remark_on(result.status));
+  if (result.missing_reserve > 1e-3) {
+    add_remark(entries, "réserve tournante incomplète : il manque jusqu'à " +
+                            numbers::fixed(result.missing_reserve, 1) + " kW");
+  }
   entries["sizes"] = sizes_entry(result.sizes);
   entries["annual_cost"] = to_json(result.annual_cost);
   entries["npc"] = to_json(result.npc);

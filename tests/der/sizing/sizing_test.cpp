@@ -44,6 +44,32 @@ TEST(Sizing, OneGensetForASteadyLoad) {
   EXPECT_EQ(result.series.at("p_dg").size(), 2u);
 }
 
+// More days than are sized at once give the plant that some of them give, and the proof that none
+// costs less: all is bought, for the connection is there in any case.
+TEST(Sizing, OfAWholeYearDayByDay) {
+  SizingProblem problem{.load = Days(365, Series(8, 40)), .weights = Series(365, 1)};
+  problem.load[200] = Series(8, 60);
+  problem.grid = "fixed";
+  problem.stress_day.clear();
+  const SizingResult result = solve_sizing(problem);
+  EXPECT_EQ(result.status, "Optimal");
+  EXPECT_EQ(result.sizes.dg_n, 0);
+  const double energy = 8 * (364 * 40 + 60);
+  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * energy, 10);
+  EXPECT_EQ(result.series.at("gi").size(), 365u);
+}
+
+// One set of 50 kW can supply 48 kW, but not hold a tenth of it ready as well.
+TEST(Sizing, GivesUpReserveBeforeLoad) {
+  SizingProblem problem{.load = {{48, 48}}, .weights = {365}};
+  problem.stress_day.clear();
+  problem.fixed = {{"dg_n", 1}, {"bat_e", 0}, {"bat_p", 0}};
+  problem.max_unserved = 0.2;
+  const SizingResult result = solve_sizing(problem);
+  EXPECT_NEAR(indicator(result, "énergie non distribuée (%)"), 0, 1e-6);
+  EXPECT_NEAR(result.missing_reserve, 2.8, 1e-6);
+}
+
 // Sunny in the first hour. The plant stores what the second one needs.
 TEST(Sizing, SunAndBattery) {
   SizingProblem problem = steady_load();

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+
+#include "der/milp/search.h"
+
+namespace der::milp {
+
+/// How a programme extends over the steps of a horizon.
+struct Timeline {
+  /// In place of a step: of a column that counts at all of them, and of one whose value is given.
+  static constexpr int always = -1, given = -2;
+
+  int steps;
+  std::vector<int> step;  ///< of each column
+  Series values;          ///< of each column that is given
+  Indices totals;         ///< rows over all steps. Each window keeps them for what is decided then
+
+  /// What has to be left in a store at the end of a window, so that the next one can go on.
+  struct Store {
+    Indices columns;  ///< one for each step
+    double least;
+  };
+  std::vector<Store> stores;
+
+  /// As `Hints::settle`, for the steps from `first` up to `end` of a point of the whole programme.
+  std::function<void(Series& x, int first, int end)> settle;
+};
+
+/// Some steps of a programme as a programme of its own. What was decided before them stands, and
+/// what comes later plays no part.
+struct Window {
+  /// Its columns for those of the whole programme, which has one for each step.
+  Indices local(const Indices& whole) const;
+
+  int first, end;   ///< steps
+  Indices columns;  ///< of the whole programme, in rising order, for each one of the model
+  Model model;
+  Hints hints;
+};
+
+/// Plans the first `look` steps, keeps `keep` of them, and goes on behind these until the end, so
+/// that the time grows with the length of the horizon and no faster. Returns a point that satisfies
+/// all rows. `solve` gets a part of the budget for each window.
+Series plan_in_windows(const Model& whole, const Hints& hints, const Timeline& timeline, int look,
+                       int keep, const Budget& budget,
+                       const std::function<Solution(Window&, const Budget&)>& solve);
+
+}  // namespace der::milp
