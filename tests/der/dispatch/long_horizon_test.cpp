@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "base/complex.h"
 #include "der/dispatch/ev_charging.h"
 #include "der/dispatch/plans.h"
 
