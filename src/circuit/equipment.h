@@ -53,7 +53,7 @@ Equipment type_named(const Dipole& bus, std::string_view word);
 std::string switch_kind(const Dipole& dipole);
 
 /// The first two numbers of a list, or of a text such as "0.1, 0.4" with or without brackets. Fewer
-/// or more, as in "[0, 0,5]", are warned of.
+/// or more, as in "0, 0,5", are warned of.
 using Pair = std::optional<std::pair<double, double>>;
 Pair pair(const Dipole& dipole, std::string_view key);
 Pair pair(const Dipole& dipole, std::string_view key, const Value& value);
