@@ -132,6 +132,7 @@ std::string switch_kind(const Dipole& dipole) {
   std::string kind = word(dipole, "swKind");
   if (kind.empty()) {
     const std::string relay = word(dipole, "protType");
+    if (relay == "fuse") return relay;
     return relay.empty() || relay == "none" ? "switch" : "breaker";
   }
   warn_unknown(dipole, "swKind", kind, {"switch", "breaker", "recloser", "fuse"});

@@ -49,11 +49,11 @@ std::string label(const Dipole& dipole, std::string_view prefix);
 Equipment type_named(const Dipole& bus, std::string_view word);
 
 /// What a switch is, in lower case: "switch", "breaker", "recloser" or "fuse". One with a relay is
-/// a breaker unless it says otherwise.
+/// a breaker unless it says otherwise, and `protType` = `fuse` is a fuse.
 std::string switch_kind(const Dipole& dipole);
 
 /// The first two numbers of a list, or of a text such as "0.1, 0.4" with or without brackets. Fewer
-/// or more, as in "[0, 0,5]", are warned of.
+/// or more, as in "0, 0,5", are warned of.
 using Pair = std::optional<std::pair<double, double>>;
 Pair pair(const Dipole& dipole, std::string_view key);
 Pair pair(const Dipole& dipole, std::string_view key, const Value& value);

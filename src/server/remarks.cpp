@@ -51,7 +51,11 @@ bool is_leading_unit(const Dipole& dipole) {
 }
 
 bool has_profile(const Dipole& dipole) {
-  return is_set(dipole, "profile") && dipole.extra.at("profile").number() != 1.0;
+  if (!is_set(dipole, "profile")) return false;
+  const Value& profile = dipole.extra.at("profile");
+  const auto* factors = profile.get_if<Value::Numbers>();
+  if (!factors) return profile.number() != 1.0;
+  return std::ranges::any_of(*factors, [](double factor) { return factor != 1; });
 }
 
 bool controls_reactive_power(const Dipole& dipole) {
@@ -135,7 +139,14 @@ const Remark remarks[] = {
      }},
     {"Qmin et Qmax sans effet sans qlimMode : %s",
      {"loadFlow"},
-     is_waiting({"Qmin", "Qmax"}, "qlimMode")},
+     [](const Dipole& dipole) {
+       return is_waiting({"Qmin", "Qmax"}, "qlimMode")(dipole) && !dipole.isVarCompensator();
+     }},
+    {"Qmin et Qmax sans effet sur un STATCOM ou SVC (donner statQmin et statQmax) : %s",
+     {"loadFlow", "distributionLoadFlow", "timeSeries", "dynamics", "ivvc"},
+     [](const Dipole& dipole) {
+       return is_waiting({"Qmin", "Qmax"}, "statQmax")(dipole) && dipole.isVarCompensator();
+     }},
     {"tapVset et tapBand sans effet sans tapMode : %s",
      {"loadFlow", "dynamics"},
      is_waiting({"tapVset", "tapBand"}, "tapMode")},

@@ -83,6 +83,7 @@ TEST(Equipment, ASwitchWithARelayIsABreaker) {
   };
   for (const Case& c : {Case{{}, "switch"},
                         {{{"protType", "OC"}}, "breaker"},
+                        {{{"protType", "Fuse"}}, "fuse"},
                         {{{"protType", "none"}}, "switch"},
                         {{{"protType", "oc"}, {"swKind", ""}}, "breaker"},
                         {{{"protType", "oc"}, {"swKind", "switch"}}, "switch"},

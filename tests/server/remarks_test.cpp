@@ -54,6 +54,8 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
        "dispatch", "puissance réactive non comptée dans la vérification du réseau : PVbus3"},
       {"PVbus", "<V>20</V><Qmax>1</Qmax>", "loadFlow", "dynamics",
        "Qmin et Qmax sans effet sans qlimMode : PVbus3"},
+      {"PVbus", "<V>20</V><derType>statcom</derType><Qmax>1</Qmax>", "loadFlow", "opf",
+       "Qmin et Qmax sans effet sur un STATCOM ou SVC (donner statQmin et statQmax) : PVbus3"},
       {"PVbus", "<derType>pv</derType><Pgen>1</Pgen><pf>0.9</pf>", "timeSeries", "dispatch",
        "pf sans effet sans derControl : PVbus3"},
       {"PQbus", "<derType>capbank</derType><capSteps>1</capSteps><capVset>1.02</capVset>",

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
@@ -21,17 +20,6 @@ int chosen_node(const Topology& topology, const Request& request) {
   const std::string bus = strict::text(request, "hc-bus");
   if (!bus.empty()) return topology.find_node(bus);
   return topology.find_node(strict::text(request, "hc-port-Id"), true);
-}
-
-// Only a voltage that is too high ends the search. One that is too low tells that the line is too
-// weak for so much power.
-void warn_of_low_voltage(Network& network, const der::LoadFlowResult& state) {
-  constexpr double lowest = 0.9;  // pu
-  const auto [value, bus, phase] = state.v_min();
-  if (value >= lowest) return;
-  network.warnOnce(texts::format(
-      "hc-P : tension de %s pu sur %s avec cette puissance, en dessous de %s pu",
-      {numbers::fixed(value, 3), state.names->buses[bus], numbers::shortest(lowest)}));
 }
 
 }  // namespace
@@ -53,7 +41,8 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
       .tol_kw = std::max(0.1, topology.kv[node])};
   const der::loadflow3ph::Hosted found =
       der::loadflow3ph::largest_inverter(drawn.feeder, topology.names[node], options);
-  if (found.state) warn_of_low_voltage(network, *found.state);
+  const std::string remark = der::loadflow3ph::remark_on_low_voltage(found);
+  if (!remark.empty()) network.warnOnce("hc-P : " + remark);
   show_load_flow(topology, drawn);
 
   std::string section = "<hostingCapacity>\n";

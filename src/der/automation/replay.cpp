@@ -40,6 +40,12 @@ class Replay {
  private:
   using Operable = std::vector<bool>;  // switches
 
+  /// What a crew has done, and when it is through.
+  struct Crew {
+    Course course;
+    double end;  // s
+  };
+
   void reclose(Scenario& scenario) const;
   void play_manual(Scenario& scenario) const;
   void play_automatic(Scenario& scenario) const;
@@ -48,8 +54,10 @@ class Replay {
   Course after_trip() const;
   double operate_remotely(Course& course) const;
   Course send_crew(const Course& before, double start, const char* message) const;
+  Crew work(const Course& before, double start, const char* message,
+            const Operable& operable) const;
   void add_plans(const Course& course, Operable plan, std::vector<Operable>& plans) const;
-  Phase by_hand(double start, const Operable& operable, bool normal_first) const;
+  Phase by_hand(double start, const Operable& operable, Start from) const;
   void repair(Course& course) const;
 
   double interruption(const Outage& outage) const;
@@ -174,32 +182,44 @@ double Replay::operate_remotely(Course& course) const {
                  course);
 }
 
+// A tie that seems to gain most may do harm in the end. So the crew also tries to do without those
+// that it would close.
+Course Replay::send_crew(const Course& before, double start, const char* message) const {
+  const Operable all(zones_.devices.size(), true);
+  std::vector<Operable> choices = {all};
+  std::optional<Crew> best;
+  for (std::size_t k = 0; k < choices.size(); ++k) {
+    Crew crew = work(before, start, message, choices[k]);
+    add_plans(crew.course, choices[k], choices);
+    if (!best || toll(crew.course) < toll(best->course)) best = std::move(crew);
+  }
+  secure(situation_, by_hand(best->end, all, Start::as_it_stands), best->course);
+  return std::move(best->course);
+}
+
 // Ties that gain most may use up what others need. So the way back to normal operation is tried
 // too, and what costs customers less is done. Ties without which it would cost less wait until the
 // crew has done all that it can with the others.
-Course Replay::send_crew(const Course& before, double start, const char* message) const {
-  const Operable all(zones_.devices.size(), true);
-  std::vector<Operable> plans = {all};  // what each begins with
-  std::optional<Course> best;
-  double end = start;
+Replay::Crew Replay::work(const Course& before, double start, const char* message,
+                          const Operable& operable) const {
+  std::vector<Operable> plans = {operable};  // what each begins with
+  std::optional<Crew> best;
   std::pair<double, double> usual;  // toll of the first plan
   for (std::size_t k = 0; k < plans.size(); ++k) {
-    for (const bool normal_first : {false, true}) {
+    for (const Start from : {Start::as_it_stands, Start::ties_last, Start::back_to_normal}) {
       Course course = before;
       course.tell(start, [&] { return texts::format(message, {place()}); });
-      double t = restore(situation_, by_hand(start, plans[k], normal_first), course);
+      double t = restore(situation_, by_hand(start, plans[k], from), course);
       add_plans(course, plans[k], plans);
       if (k > 0) {
         if (!(toll(course) < usual)) continue;
-        t = restore(situation_, by_hand(t, all, false), course);
+        t = restore(situation_, by_hand(t, operable, Start::as_it_stands), course);
       }
-      if (best && !(toll(course) < toll(*best))) continue;
-      best = std::move(course);
-      end = t;
+      if (best && !(toll(course) < toll(best->course))) continue;
+      best = {std::move(course), t};
     }
-    if (k == 0) usual = toll(*best);
+    if (k == 0) usual = toll(best->course);
   }
-  secure(situation_, by_hand(end, all, false), *best);
   return *std::move(best);
 }
 
@@ -215,13 +235,13 @@ void Replay::add_plans(const Course& course, Operable plan, std::vector<Operable
   }
 }
 
-Phase Replay::by_hand(double start, const Operable& operable, bool normal_first) const {
+Phase Replay::by_hand(double start, const Operable& operable, Start from) const {
   return {.is_remote = false,
           .operable = operable,
           .isolated = isolated_,
           .start = start,
           .per_operation = p_.t_manual_op,
-          .normal_first = normal_first,
+          .from = from,
           .per_remote_operation = p_.t_remote_op};
 }
 

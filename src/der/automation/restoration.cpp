@@ -17,7 +17,7 @@ class Restoration {
     const std::vector<int> boundary = this->boundary();
     Supply planned = course_.supply;
     for (const int number : boundary) planned.closed[number] = false;
-    const std::vector<int> ways_back = phase_.normal_first ? go_back(planned) : std::vector<int>();
+    const std::vector<int> ways_back = phase_.is_remote ? std::vector<int>() : go_back(planned);
     const std::vector<Transfer> transfers = find_transfers(planned);
 
     // The crew loses no time with what stays dead.
@@ -88,8 +88,8 @@ bool Restoration::is_within_reach(int zone) const {
       around.members(), [&](int other) { return situation_.has_supply(other, course_.supply); });
 }
 
-// Opens the ties that the control room has closed, and joins what it has divided. Returns what it
-// operates.
+// Opens the ties that the control room has closed and the crew does without, and joins what is
+// divided. Returns what it operates.
 std::vector<int> Restoration::go_back(Supply& supply) const {
   const Configuration& normal = situation_.normal.closed;
   std::vector<int> operated;
@@ -98,8 +98,10 @@ std::vector<int> Restoration::go_back(Supply& supply) const {
     operated.push_back(number);
   };
   for (const int number : situation_.devices) {
-    if (supply.closed[number] && !normal[number]) restore(number);
+    const bool is_needed = phase_.operable[number] && phase_.from == Start::as_it_stands;
+    if (supply.closed[number] && !normal[number] && !is_needed) restore(number);
   }
+  if (operated.empty() && phase_.from == Start::as_it_stands) return operated;
   situation_.cut_off(supply);
   const auto is_dead = [&](int zone) {
     return !phase_.isolated[zone] && !situation_.has_supply(zone, supply);
@@ -115,7 +117,8 @@ std::vector<int> Restoration::go_back(Supply& supply) const {
 
 std::vector<Transfer> Restoration::find_transfers(Supply& supply) const {
   std::vector<Transfer> transfers;
-  const TransferSearch search(situation_, phase_.operable, phase_.isolated, phase_.normal_first);
+  const TransferSearch search(situation_, phase_.operable, phase_.isolated,
+                              phase_.from == Start::ties_last);
   while (auto transfer = search.next(supply)) {
     transfer->apply(supply);
     transfers.push_back(*std::move(transfer));

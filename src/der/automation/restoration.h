@@ -46,6 +46,13 @@ struct Course {
   }
 };
 
+/// What the crew makes of the control room's operations.
+enum class Start {
+  as_it_stands,    ///< keeps the ties that it can use
+  back_to_normal,  ///< undoes them as far as it can
+  ties_last,       ///< and closes the switches first that are closed in normal operation
+};
+
 /// Switching by the same hands.
 struct Phase {
   bool is_remote;              ///< from the control room, else by the crew
@@ -53,9 +60,7 @@ struct Phase {
   ZoneSet isolated;            ///< zones that stay dead
   double start;                ///< s
   double per_operation;        ///< s
-  /// Goes back to normal operation as far as it can. The control room opens the ties that it had
-  /// closed, and those that the crew closes come last.
-  bool normal_first = false;
+  Start from = Start::as_it_stands;
   double per_remote_operation = 0;  ///< s, where the crew is at work
 };
 

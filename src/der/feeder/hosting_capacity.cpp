@@ -5,6 +5,8 @@
 #include <numeric>
 
 #include "base/error.h"
+#include "base/numbers.h"
+#include "base/texts.h"
 #include "der/feeder/loadflow3ph.h"
 
 namespace der::loadflow3ph {
@@ -112,6 +114,16 @@ Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
     (trial.passes(middle) ? low : high) = middle;
   }
   return std::move(trial).hosted();
+}
+
+std::string remark_on_low_voltage(const Hosted& hosted) {
+  constexpr double lowest = 0.9;  // pu
+  if (!hosted.state) return "";
+  const auto [value, bus, phase] = hosted.state->v_min();
+  if (value >= lowest) return "";
+  return texts::format(
+      "tension de %s pu sur %s avec cette puissance, en dessous de %s pu",
+      {numbers::fixed(value, 3), hosted.state->names->buses[bus], numbers::shortest(lowest)});
 }
 
 double hosting_capacity(const Feeder& feeder, const std::string& bus,

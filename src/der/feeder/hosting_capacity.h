@@ -29,6 +29,10 @@ struct Hosted {
 Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options = {});
 
+/// What to say of a feeder that is too weak for so much power: only a voltage that is too high ends
+/// the search. Empty where no voltage is below 0.9 pu.
+std::string remark_on_low_voltage(const Hosted& hosted);
+
 /// Its power alone, kW; 0 when not even the feeder as it is stays within its limits.
 double hosting_capacity(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options = {});

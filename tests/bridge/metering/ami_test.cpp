@@ -180,6 +180,7 @@ TEST(Ami, RefusesWhatItCannotStudy) {
         {"ami-days", "32", "durée de l'étude AMI : 2 à 31 jours"},
         {"ami-tech", "plc", "technologie de télérelève inconnue : g3plc ou cellular"},
         {"time-step", "0", "time-step doit être positif"},
+        {"ami-fraud-rate", "3", "ami-fraud-rate : une part entre 0 et 1 est attendue"},
         {"ami-p-hop", "93", "ami-p-hop : une probabilité entre 0 et 1 est attendue"},
         {"ami-retries", "-2", "ami-retries : valeur négative"}}) {
     Village village;

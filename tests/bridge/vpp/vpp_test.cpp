@@ -73,7 +73,10 @@ TEST(DemandResponse, SaysWhichHoursCount) {
        {Case{"start=\"2\" end=\"2.5\"", "évènement DR1 : compté de 2 à 3 h (pas entiers de 1 h)"},
         Case{"start=\"17.5\" end=\"19\"",
              "évènement DR1 : compté de 18 à 19 h (pas entiers de 1 h)"},
-        Case{"start=\"2\" end=\"4\"", ""}, Case{"start=\"-1\" end=\"99\"", ""}}) {
+        Case{"start=\"2\" end=\"4\"", ""},
+        Case{"start=\"-1\" end=\"4\"", "évènement DR1 : compté de 0 à 4 h (horizon de 24 h)"},
+        Case{"start=\"22.5\" end=\"26\"",
+             "évènement DR1 : compté de 23 à 24 h (pas entiers de 1 h, horizon de 24 h)"}}) {
     Network network;
     dr_events(network, Request("<dr-event " + std::string(c.times) + "/>"), 24, 1);
     EXPECT_EQ(network.warnings.empty() ? "" : network.warnings.at(0), c.warning);

@@ -322,6 +322,30 @@ TEST(FaultStudy, AWeakTieDoesNotBlockASpareCable) {
   }
 }
 
+// T3 could carry both ends at once. But then the many customers at A wait for their breaker.
+TEST(FaultStudy, AThirdTieMakesNobodyWaitLonger) {
+  for (const bool has_third : {false, true}) {
+    GridDrawing drawing("S");
+    drawing.device("S", "A", {.name = "D1", .kind = "breaker"})
+        .device("A", "B", {.name = "I1"})
+        .section("B", "C")
+        .device("C", "D", {.name = "I2"})
+        .device("D", "E", {.name = "I3"})
+        .device("E", "S", {.name = "T1", .closed = false})
+        .device("D", "S", {.name = "T2", .closed = false});
+    if (has_third) drawing.device("D", "S", {.name = "T3", .closed = false});
+    drawing.load("A", 900, 200).load("D", 100, 500).load("E", 1000, 700);
+    drawing.edge("T1").ampacity = 30;  // 1039 kW
+    drawing.edge("T2").ampacity = 15;
+    Played feeders(drawing);
+    const Scenario scenario = feeders.fault_at("B");
+    // I1 and D1, I3 and T1, I2 and T2
+    EXPECT_EQ(feeders.interruption(scenario, "A").second, 5400 + 2 * 600);
+    EXPECT_EQ(feeders.interruption(scenario, "E").second, 5400 + 4 * 600);
+    EXPECT_EQ(feeders.interruption(scenario, "D").second, 5400 + 6 * 600);
+  }
+}
+
 TEST(FaultStudy, AFuseTripsAloneAndWaitsForTheCrew) {
   GridDrawing drawing = feeders_with_a_weak_tie();
   drawing.edge("I3").switch_->kind = "fuse";

@@ -118,6 +118,16 @@ TEST(Studies, HostingDocument) {
   const Object overloaded =
       der::api::run(run("hosting_capacity", R"("bus": "x", "load_scale": 1000)"));
   EXPECT_EQ(overloaded.at("message"), "load flow non convergé avant tout raccordement");
+
+  // At its limit the line drops sqrt(3) * 304.33 A * 20 ohm = 10.54 kV, at right angles to the
+  // voltage of the farm, which is 17 kV.
+  const std::string weak = R"({"source": "S", "buses": [{"name": "S", "kv": 20},
+      {"name": "farm", "kv": 20}],
+      "lines": [{"from": "S", "to": "farm", "r": 0, "x": 20, "ampacity": 304.33}]})";
+  const Object low = der::api::run(run("hosting_capacity", R"("bus": "farm")", weak));
+  EXPECT_NEAR(*low.at("p_max_kw").number(), 8954, 10);
+  EXPECT_EQ(low.at("message"),
+            "p_max_kw : tension de 0.850 pu sur farm avec cette puissance, en dessous de 0.9 pu");
 }
 
 // What has no effect is told, where it stands too.
