@@ -7,7 +7,7 @@
 // Requests for linear circuits of any size.
 
 inline const std::string series = element("R_X", "[0.01, 0.02]");
-inline const std::string load = element("R", "100");
+inline const std::string heater = element("R", "100");
 
 inline void draw_source(Drawing& drawing, const std::string& point) {
   drawing.add("ACvoltageSource", element("E", "230") + element("f", "50"), "N", point);
@@ -19,7 +19,7 @@ inline std::string ladder(int elements) {
   draw_source(drawing, "0");
   for (int k = 0; k < elements / 2; ++k) {
     drawing.add("Impedance", series, std::to_string(k), std::to_string(k + 1));
-    drawing.add("Resistor", load, std::to_string(k + 1), "N");
+    drawing.add("Resistor", heater, std::to_string(k + 1), "N");
   }
   return drawing.text();
 }
@@ -34,7 +34,7 @@ inline std::string mesh(int elements) {
     for (int y = 0; y < side; ++y) {
       if (x + 1 < side) drawing.add("Impedance", series, point(x, y), point(x + 1, y));
       if (y + 1 < side) drawing.add("Impedance", series, point(x, y), point(x, y + 1));
-      drawing.add("Resistor", load, point(x, y), "N");
+      drawing.add("Resistor", heater, point(x, y), "N");
     }
   }
   return drawing.text();

@@ -71,9 +71,8 @@ Events line_trip(const EventData& data, const RMSCase& rms) {
       return link.dipole->nameOrNone() == name;
     });
   };
-  const auto element = std::ranges::find_if(rms.topo.series, [&](const SeriesElement& element) {
-    return std::ranges::any_of(element.branches, bears_name) ||
-           rms.topo.series_name(element) == name;
+  const auto element = std::ranges::find_if(rms.topo.series, [&](const SeriesElement& one) {
+    return std::ranges::any_of(one.branches, bears_name) || rms.topo.series_name(one) == name;
   });
   if (element == rms.topo.series.end()) throw not_found(name, "", rms);
   const auto line = element - rms.topo.series.begin();

@@ -25,11 +25,11 @@ int find_pcc(const Topology& topology, const Request& request) {
     names.push_back(numbers::shortest(*number));
     if (names.back().ends_with(".0")) names.back().resize(names.back().size() - 2);
   }
-  for (const std::string& name : names) {
-    if (const auto line = find_coupling(topology, name)) return *line;
+  for (const std::string& way : names) {
+    if (const auto line = find_coupling(topology, way)) return *line;
   }
-  for (const std::string& name : names) {
-    const Dipole* open = find_drawn_open(topology, name);
+  for (const std::string& way : names) {
+    const Dipole* open = find_drawn_open(topology, way);
     if (!open) continue;
     throw refusal(texts::format(
         "point de couplage : \"%s\" est ouvert sur le schéma : le dessiner fermé, les essais "

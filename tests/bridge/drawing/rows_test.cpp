@@ -57,7 +57,9 @@ TEST(Rows, EachSwitchNeedsItsOwnClosing) {
         rows.open(name, line);
       }
       EXPECT_EQ(line.in_service, carrying > 0) << so_far;
-      if (carrying > 0) EXPECT_NEAR(line.x, 2 * both / carrying, 1e-4 * both) << so_far;
+      if (carrying > 0) {
+        EXPECT_NEAR(line.x, 2 * both / carrying, 1e-4 * both) << so_far;
+      }
     }
   }
 }
