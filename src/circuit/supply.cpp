@@ -109,8 +109,8 @@ void check_earthing_switches(Network& network) {
            dipole.portIn.numNode != 0 && dipole.portOut.numNode != 0;
   });
   for (const auto& [earthing, point] : closed) {
-    if (!live.reaches(*point)) continue;
     const auto ports = network.portsAt(*point);
+    if (ports.size() < 2 || !live.reaches(*point)) continue;  // a loose end earths nothing
     const Dipole& before = (ports[0] == point ? ports[1] : ports[0])->owner();
     if (!point->numNode && !before.isContact()) {  // it alone leads there, perhaps as a load
       network.warnOnce(

@@ -106,4 +106,16 @@ TEST_F(Feeders, EarthedLinesAreCutOff) {
   EXPECT_EQ(parts(), std::vector<supply::Part>({{&hamlet}}));
 }
 
+// An ammeter across the grid makes its busbar look like the neutral, with a switch that leads
+// nowhere.
+TEST_F(Feeders, ALooseEndIsNoEarthing) {
+  Dipole& meter = network.add("Amperemeter");
+  Dipole& loose = network.add("Switch", "loose");
+  loose.R = breaker.R = 1e-4;
+  join({&slack.portIn, &meter.portIn, &loose.portIn});
+  join({&slack.portOut, &meter.portOut});
+  network.findNodes();
+  EXPECT_NO_THROW(supply::check_earthing_switches(network));
+}
+
 }  // namespace
