@@ -178,6 +178,12 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::string_view without_mark(std::string_view text) {
+  constexpr std::string_view mark = "\uFEFF";
+  const std::string_view start = trim(text);
+  return start.starts_with(mark) ? start.substr(mark.size()) : text;
+}
+
 std::string lower(std::string_view text) { return with_letters(text, lower_letter); }
 
 std::string upper(std::string_view text) { return with_letters(text, upper_letter); }

@@ -12,6 +12,9 @@ namespace texts {
 /// Without the white space at both ends, that of Unicode included.
 std::string_view trim(std::string_view text);
 
+/// What stands behind a byte order mark, which some editors put first, or else the text itself.
+std::string_view without_mark(std::string_view text);
+
 /// Where the word first stands, or npos. Several times as fast as the text's own `find` in a long
 /// text where many words begin alike, as the elements of a request do.
 std::size_t find(std::string_view text, std::string_view word);

@@ -75,7 +75,8 @@ TEST(Request, ANumberOfZeroCountsAsMissing) {
 
 TEST(Request, HeadersAreTopLevelElements) {
   const Request request(
-      "  <?xml version='1.0' encoding='latin1'?><solve> </solve>text<a>1</a><b><c>2</c></b>");
+      "\n\uFEFF <?xml version='1.0' encoding='latin1'?><solve> "
+      "</solve>text<a>1</a><b><c>2</c></b>");
   EXPECT_EQ(request.header("solve", "linearSystem"), "linearSystem");
   EXPECT_EQ(request.header("a"), 1.0);
   EXPECT_EQ(request.header("c"), Value());

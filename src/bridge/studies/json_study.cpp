@@ -15,7 +15,7 @@ json::Object read_document(const Request& request) {
         "élément <study-json> absent ou vide : il porte l'étude décrite en JSON (voir le format "
         "des études JSON)");
   }
-  return der::api::read_document(text);
+  return der::api::read_document(texts::without_mark(text));
 }
 
 }  // namespace

@@ -34,6 +34,7 @@ TEST(Study, TellsWhyThereIsNoResult) {
   Network network;
   EXPECT_THROW(solve_study(network, Request("<solve>study</solve>")), Error);
   EXPECT_EQ(refused("{}"), "ValueError: étude inconnue : None");
+  EXPECT_EQ(refused("\n\uFEFF{}"), "ValueError: étude inconnue : None");
   // The problem type names the kind of a document that names none.
   EXPECT_EQ(refused(R"({"t_end": null})", "emt").find("TypeError: t_end"), 0u);
   EXPECT_EQ(refused(R"({"study": "qsts"})", "emt"), "KeyError: 'feeder'");
