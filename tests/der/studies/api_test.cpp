@@ -171,6 +171,9 @@ TEST(Studies, NameWhatCountsOtherwiseThanWritten) {
        "ders[0].control : q_kvar sans effet sans mode"},
       {R"("ders": [{"bus": "S", "s_kva": 9, "p_kw": 5, "control": {"mode": "q", "q_kvar": 2}}])",
        ""},
+      {R"("buses": [{"name": "S", "kv": 20}, {"name": "B", "kv": 0.4}])",
+       "lines[0] : ligne entre noeuds de kv différents"},
+      {R"("buses": [{"name": "S", "kv": 10}, {"name": "B", "kv": 11}])", ""},
       {R"("loads": [{"bus": "B", "s": {"a": 900}}])",
        "load flow non convergé : les valeurs données n'ont pas de sens"},
   };
