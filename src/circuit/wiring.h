@@ -15,6 +15,8 @@ class Port;
 /// with d, and then b with c makes the tree ((a b) (c d)). On the way up from a terminal, each
 /// joining adds the other side as the terminal that was joined there sees it: a sees b, and then c
 /// with d; d sees c, and then b with a.
+///
+/// The order counts: from it follows that in which answers list lines, and name those side by side.
 class Wiring {
  public:
   /// A seat for a terminal that is joined to nothing. Terminals are known by their seat.
