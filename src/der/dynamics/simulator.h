@@ -30,7 +30,8 @@ struct RunOptions {
   std::int64_t record_every = 1;   ///< steps
   std::vector<Event> events = {};  ///< those of one time act in the order of the list
   double values = most_values;     ///< how many it may record
-  std::vector<int> buses = {};     ///< whose voltages it records; all when empty
+  const char* remedy = "augmenter record_every";  ///< for its reader, when it would be more
+  std::vector<int> buses = {};                    ///< whose voltages it records; all when empty
 };
 
 /// Simulates how the devices of a network move after faults, switching and changes of load: steps
