@@ -50,6 +50,23 @@ TEST(Microgrid, TheFrequencyFollowsTheDroopOfItsSource) {
   EXPECT_NEAR(battery.out_tags.at("Pt").get_if<Value::Numbers>()->back(), 1, 0.01);
 }
 
+// What a river without a governor, a set at its limit or an empty battery can't take over before a
+// planned opening, the battery does.
+TEST(Microgrid, AsksNoSourceForMoreThanItCan) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"<Pgen>2</Pgen><droop>0</droop>", "2"},
+      {"<Pgen>3</Pgen>", "3"},
+      {"<derType>bess</derType><Emax>3</Emax><soc0>0.1</soc0>", "0"}};
+  for (const auto& [source, load] : cases) {
+    Island island("T2");
+    island.drawing.add("PVbus", "<V>20</V><Sn>3</Sn><D>2</D>" + source, "I", "N");
+    island.drawing.add("PQbus", element("Pload", load), "I", "N");
+    const std::string section = island.run();
+    EXPECT_TRUE(holds(section, " MW) par PVbus3</event-log>")) << source;
+    EXPECT_NEAR(kpi(section, "T2 fréquence finale (Hz)"), 50, 0.05) << source;
+  }
+}
+
 TEST(Microgrid, TheVerdictDoesNotDependOnHowItIsComputedAndShown) {
   Island island("T1 T3 T4", "<derType>bess</derType><gfmMode>vsm</gfmMode><H>1</H>");
   const std::string section = island.run();
