@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "base/texts.h"
 #include "drawn_study.h"
 
 namespace {
@@ -154,6 +155,18 @@ TEST(Microgrid, SaysWhereABatteryHoldsTooLittleForItsPower) {
         "PVbus", "<V>20</V><derType>bess</derType><Sn>2</Sn>" + element("Emax", energy), "I", "N");
     island.run();
     EXPECT_EQ(island.study.network->warnings.empty(), is_enough) << energy;
+  }
+}
+
+// 20 V less than the grid gives it, behind 0.1 ohm: 20 kV * 0.02 kV / 0.1 ohm = 4 Mvar.
+TEST(Microgrid, SaysWhichVoltageItsSourcesNeed) {
+  for (const auto& [V, warning] : {std::pair{"20", ""}, {"19.98", "4.0 Mvar échangés"}}) {
+    Island island("T1", "");
+    island.drawing.add("PVbus", "<Pgen>1</Pgen><Sn>4</Sn><D>2</D>" + element("V", V), "I", "N");
+    island.run();
+    const std::string warnings = texts::join(island.study.network->warnings, " ; ");
+    EXPECT_EQ(warnings.empty(), !*warning) << warnings;
+    EXPECT_TRUE(holds(warnings, warning)) << warnings;
   }
 }
 
