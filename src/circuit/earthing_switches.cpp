@@ -38,10 +38,9 @@ std::vector<Earthing> find_closed(const Network& network) {
   std::vector<Earthing> closed;
   for (const Dipole* dipole : network.networkComponents) {
     const Port &in = dipole->portIn, &out = dipole->portOut;
-    const bool is_turned = on_neutral[place(in)];
     if (dipole->type() != "Switch" || !dipole->isContact()) continue;
-    if (is_turned == static_cast<bool>(on_neutral[place(out)])) continue;
-    const Port& point = is_turned ? out : in;
+    if (on_neutral[place(in)] == on_neutral[place(out)]) continue;
+    const Port& point = on_neutral[place(in)] ? out : in;
     if (network.portsAt(point).size() < 2) continue;  // a loose end earths nothing
     closed.push_back({dipole, &point, load_before(network, point)});
   }

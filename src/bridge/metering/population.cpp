@@ -83,6 +83,16 @@ std::vector<int> count_thieves(const std::vector<Station>& stations, const Setti
   return counts;
 }
 
+// Each customer in turn is one with the probability that is left for those who are still to come.
+std::vector<bool> draw_thieves(Random& random, int customers, int count) {
+  std::vector<bool> thieves(customers);
+  for (int number = 0; count > 0; ++number) {
+    thieves[number] = random.uniform() * (customers - number) < count;
+    count -= thieves[number];
+  }
+  return thieves;
+}
+
 /// What all customers have in common.
 struct Days {
   explicit Days(const Settings& settings)
@@ -128,16 +138,6 @@ class Simulation {
   }
 
  private:
-  // Each customer in turn is one with the probability that is left for those who are still to come.
-  static std::vector<bool> draw_thieves(Random& random, int customers, int count) {
-    std::vector<bool> thieves(customers);
-    for (int number = 0; count > 0; ++number) {
-      thieves[number] = random.uniform() * (customers - number) < count;
-      count -= thieves[number];
-    }
-    return thieves;
-  }
-
   // One pass over the steps of a customer, who has `kw` on the average of his station's profile.
   void use(Customer& customer, double kw, std::uint64_t subject) {
     const int steps = settings_.steps();

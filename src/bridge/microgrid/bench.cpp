@@ -62,7 +62,7 @@ std::vector<bool> find_island(const RMSCase& rms, int pcc) {
   return island;
 }
 
-// Active power that enters the line at its grid end.
+// What enters the line at its grid end.
 Complex power_into(const RLine& line, bool island_at_j, const std::vector<Complex>& V) {
   const Complex y = 1.0 / Complex(line.r, line.x);
   const Complex charging(0, line.b / 2);
