@@ -172,7 +172,7 @@ void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network)
 // their voltage when it is gone.
 void warn_of_voltages(const Codes& codes, const Tests& tests, const Bench& bench,
                       Network& network) {
-  constexpr double much = 0.2;  // of the sources' ratings
+  constexpr double much = 0.4;  // of the sources' ratings
   double ratings = 0;
   for (const int device : bench.forming) ratings += bench.rating(device);
   const double mvar = bench.q_swapped * bench.rms.sb;
