@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/error.h"
 #include "circuits.h"
 
 namespace {
@@ -52,46 +51,6 @@ TEST_F(Feeders, WhatNothingJoinsIsNoneOfThem) {
   EXPECT_EQ(parts(), std::vector<supply::Part>({{&village, &battery}}));
 }
 
-// An earthing switch may be closed where the network is dead, and on a shared return of loads.
-TEST_F(Feeders, EarthingSwitches) {
-  Dipole& earthing = network.add("Switch", "earthing");
-  earthing.R = breaker.R = 1e-4;
-  join({&earthing.portIn, &cable.portOut});
-  join({&earthing.portOut, &slack.portOut});
-  network.findNodes();
-  EXPECT_THROW(supply::check_earthing_switches(network), Error);
-  breaker.R = INF;
-  EXPECT_NO_THROW(supply::check_earthing_switches(network));
-  EXPECT_EQ(parts().size(), 1);
-}
-
-TEST_F(Feeders, EarthingSwitchBeforeAnAmmeter) {
-  Dipole& earthing = network.add("Switch", "earthing");
-  Dipole& meter = network.add("Amperemeter");
-  earthing.R = breaker.R = 1e-4;
-  join({&earthing.portIn, &cable.portOut});
-  join({&earthing.portOut, &meter.portIn});
-  join({&meter.portOut, &slack.portOut});
-  network.findNodes();
-  EXPECT_THROW(supply::check_earthing_switches(network), Error);
-}
-
-// A load may be drawn as an impedance with its switch behind it.
-TEST_F(Feeders, EarthedEndsOfLinesAreNamed) {
-  Dipole& spur = kinds::Impedance(network, {1, 1});
-  Dipole& earthing = network.add("Switch", "earthing");
-  spur.name = "spur";
-  earthing.R = breaker.R = 1e-4;
-  join({&line.portOut, &spur.portIn});
-  join({&spur.portOut, &earthing.portIn});
-  join({&slack.portOut, &earthing.portOut});
-  network.findNodes();
-  supply::check_earthing_switches(network);
-  EXPECT_EQ(network.warnings,
-            std::vector<std::string>{
-                "earthing : fermé entre spur et le neutre, spur compte comme une charge"});
-}
-
 // What hangs on a line that is switched off and earthed at its head is off, too.
 TEST_F(Feeders, EarthedLinesAreCutOff) {
   Dipole& isolator = network.add("Switch", "isolator");
@@ -104,18 +63,6 @@ TEST_F(Feeders, EarthedLinesAreCutOff) {
   join({&overhead.portOut, &hamlet.portIn});
   join({&slack.portOut, &earthing.portOut, &hamlet.portOut});
   EXPECT_EQ(parts(), std::vector<supply::Part>({{&hamlet}}));
-}
-
-// An ammeter across the grid makes its busbar look like the neutral, with a switch that leads
-// nowhere.
-TEST_F(Feeders, ALooseEndIsNoEarthing) {
-  Dipole& meter = network.add("Amperemeter");
-  Dipole& loose = network.add("Switch", "loose");
-  loose.R = breaker.R = 1e-4;
-  join({&slack.portIn, &meter.portIn, &loose.portIn});
-  join({&slack.portOut, &meter.portOut});
-  network.findNodes();
-  EXPECT_NO_THROW(supply::check_earthing_switches(network));
 }
 
 }  // namespace

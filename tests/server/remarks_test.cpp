@@ -44,6 +44,9 @@ TEST(Remarks, NameWhatAStudyCountsOtherwiseThanDrawn) {
        "véhicules électriques non comptés dans T6 : PQbus3"},
       {"PQbus", "<derType>bess</derType><Pgen>1</Pgen>", "opf", "timeSeries",
        "batteries et groupes dessinés comme PQbus"},
+      {"PQbus", "<derType>wind</derType><Pgen>1</Pgen>", "dynamics", "loadFlow",
+       "production dessinée comme PQbus, charge négative d'impédance constante dans ce calcul "
+       "(dessiner des PVbus) : PQbus3"},
       {"PQbus", "<Pgen>1</Pgen><profile>[0, 1]</profile>", "timeSeries", "loadFlow",
        "profile sans effet, réservé aux PVbus : PQbus3"},
       {"PVbus", "<Pgen>1</Pgen><profile>[0, 1]</profile>", "dispatch", "timeSeries",

@@ -255,14 +255,18 @@ double EventData::number(std::string_view name, double otherwise) const {
   return has(name) ? number(name) : otherwise;
 }
 
-std::vector<Event> read_events(const Request& request, const RMSCase& rms) {
+std::vector<Event> read_events(const Request& request, const RMSCase& rms, double t_end) {
   Events events;
   for (const xml::Element element : request.root().children()) {
     if (element.name() != "event") continue;
     const EventData data(element);
     const auto* read = kinds.find(data.type());
     if (!read) throw unknown(data.type());
-    for (Event& event : (*read)(data, rms)) events.push_back(std::move(event));
+    Events own = (*read)(data, rms);
+    if (const std::string oddity = der::rms::oddity(own, t_end); !oddity.empty()) {
+      rms.topo.net.warnOnce(own.front().label + " : " + oddity);
+    }
+    std::ranges::move(own, std::back_inserter(events));
     data.warn_of_unread(rms.topo.net);
   }
   return events;

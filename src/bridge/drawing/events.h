@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,6 +34,7 @@ class EventData {
   mutable equipment::Words read_;  ///< names that were asked for; all are literals
 };
 
-/// The events that a request asks for, in its order. Throws a refusal for one that names
-/// something the network does not have.
-std::vector<der::rms::Event> read_events(const Request& request, const RMSCase& rms);
+/// The events that a request asks for in a simulation until `t_end`, in its order. Throws a refusal
+/// for one that names something the network does not have.
+std::vector<der::rms::Event> read_events(const Request& request, const RMSCase& rms,
+                                         double t_end = INFINITY);

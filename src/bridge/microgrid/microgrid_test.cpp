@@ -168,6 +168,26 @@ void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network)
   }
 }
 
+// Sources that hold another voltage than the grid gives them swap reactive power with it, and leave
+// their voltage when it is gone.
+void warn_of_voltages(const Codes& codes, const Tests& tests, const Bench& bench,
+                      Network& network) {
+  constexpr double much = 0.4;  // of the sources' ratings
+  double ratings = 0;
+  for (const int device : bench.forming) ratings += bench.rating(device);
+  const double mvar = bench.q_swapped * bench.rms.sb;
+  const bool has_left = std::ranges::any_of(codes, [&](const std::string& code) {
+    return std::ranges::any_of(tests[code].checks, [](const Check& check) {
+      return !check.ok && check.name.starts_with("tension");
+    });
+  });
+  if (!has_left || mvar <= much * ratings) return;
+  network.warnOnce(texts::format(
+      "%s Mvar échangés entre le réseau et les sources de l'îlot, dont la tension change à "
+      "l'ouverture : leur donner pour V (kV) la tension que le load flow montre là sans elles",
+      {numbers::fixed(mvar, 1)}));
+}
+
 const char* word(bool truth) { return truth ? "true" : "false"; }
 
 void append_head(std::string& section, const Bench& bench) {
@@ -250,6 +270,7 @@ std::string solve_microgrid_test(Network& network, const Request& request) {
   warn_of_starts(bench.rms.sim.devices, network);
   const Tests tests(bench, request, limits, simulation, codes);
   warn_of_batteries(codes, tests, network);
+  warn_of_voltages(codes, tests, bench, network);
   const std::string section = section_of(bench, codes, tests);
   const TestOutcome* unplanned = tests.find("T1");
   if (unplanned && unplanned->recording) write_curves(bench.rms, *unplanned->recording);

@@ -28,6 +28,14 @@ std::vector<Event> fault(int bus, double t_on, double t_off, Complex z) {
           {t_off, end, "élimination du défaut " + std::to_string(bus)}};
 }
 
+std::string oddity(const std::vector<Event>& events, double t_end) {
+  const double begin = events.front().t, end = events.back().t;
+  if (begin > t_end) return "après la fin de la simulation, sans effet";
+  if (end < begin) return "t_off avant t_on, le défaut dure jusqu'à la fin";
+  if (events.size() > 1 && end == begin) return "t_off égal à t_on, sans effet";
+  return "";
+}
+
 Event line_trip(int line, double t) { return switching(line, false, t, "ouverture de la ligne "); }
 
 Event line_close(int line, double t) { return switching(line, true, t, "fermeture de la ligne "); }

@@ -175,18 +175,26 @@ TEST(RMSCase, RefusesWhatCannotBeSimulated) {
   EXPECT_EQ(refusal("", element("H", "")), "PVbus3 : H illisible : ''");
 }
 
-// A small set behind an open switch may carry its own load, but not a town over a long line.
+// A small set behind an open switch may carry its own load, but not a town over a long line, and
+// nothing on a line that is earthed.
 TEST(RMSCase, LeavesOutIslandsThatTheirSetsCannotFeed) {
-  for (const auto& [load, runs] : {std::pair("1", true), {"2", false}, {"50", false}}) {
+  const struct {
+    const char *load, *earthing;
+    bool runs;
+  } cases[] = {
+      {"1", "open", true}, {"1", "closed", false}, {"2", "open", false}, {"50", "open", false}};
+  for (const auto& [load, earthing, runs] : cases) {
+    SCOPED_TRACE(testing::Message() << load << " MW, earthing switch " << earthing);
     Drawing drawing;
     drawing.add("SlackBus", element("V", "20"), "1", "N");
     drawing.add("Switch", element("state", "open"), "1", "2");
     drawing.add("PVbus", data({{"V", "20"}, {"Pgen", "1"}, {"Sn", "2"}}), "2", "N");
     drawing.add("Impedance", element("R_X", "[0, 40]"), "2", "3");
     drawing.add("PQbus", element("Pload", load), "3", "N");
+    drawing.add("Switch", element("state", earthing), "3", "N");
     Drawn drawn(drawing);
-    EXPECT_EQ(build_rms(drawn.network, drawn.request).sim.devices.size(), runs ? 2 : 1) << load;
-    EXPECT_EQ(drawn.network.warnings.size(), runs ? 0 : 1) << load;
+    EXPECT_EQ(build_rms(drawn.network, drawn.request).sim.devices.size(), runs ? 2 : 1);
+    EXPECT_EQ(drawn.network.warnings.size(), runs ? 0 : 1);
   }
 }
 

@@ -106,6 +106,26 @@ TEST(Ami, SmallStationsShareTheirThieves) {
   EXPECT_EQ(kpi(village.run(), "clients fraudeurs (simulés)"), 0.03 * 15 * 20 + 15);
 }
 
+// Wherever it stands: here each follows 99 houses. Of 400 mills 12 are to be expected.
+TEST(Ami, AMillStealsAsRarelyAsAHouse) {
+  int all = 0;
+  for (int seed = 1; seed <= 40; ++seed) {
+    Village village("<customers>99</customers>");
+    village.drawing.header("ami-days", "2").header("ami-seed", std::to_string(seed));
+    for (int mill = 1; mill <= 10; ++mill) {
+      village.drawing.add("PQbus", "<Pload>0.1</Pload><customers>1</customers>", "V", "N");
+      village.drawing.add("PQbus", "<Pload>0.2</Pload><customers>99</customers>", "V", "N");
+    }
+    const std::string section = village.run();
+    const std::string thief = "customers=\"1\" fraud=\"1\"";
+    int thieves = 0;
+    for (std::size_t at = 0; (at = section.find(thief, at)) != std::string::npos; ++at) ++thieves;
+    EXPECT_LE(thieves, 3) << "one doesn't steal because another does";
+    all += thieves;
+  }
+  EXPECT_NEAR(all, 12, 9);
+}
+
 TEST(Ami, NamesWhatMisleads) {
   Village village;
   village.drawing.add("PVbus", "<Pgen>0.1</Pgen><profile>[0, 1]</profile>", "V", "N");

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "base/texts.h"
 #include "drawn_study.h"
 
 namespace {
@@ -48,6 +49,23 @@ TEST(Microgrid, TheFrequencyFollowsTheDroopOfItsSource) {
   EXPECT_TRUE(holds(section, "<island-forming>PVbus3</island-forming>"));
   const Dipole& battery = *island.study.network->networkComponents[2];
   EXPECT_NEAR(battery.out_tags.at("Pt").get_if<Value::Numbers>()->back(), 1, 0.01);
+}
+
+// What a river without a governor, a set at its limit or an empty battery can't take over before a
+// planned opening, the battery does.
+TEST(Microgrid, AsksNoSourceForMoreThanItCan) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"<Pgen>2</Pgen><droop>0</droop>", "2"},
+      {"<Pgen>3</Pgen>", "3"},
+      {"<derType>bess</derType><Emax>3</Emax><soc0>0.1</soc0>", "0"}};
+  for (const auto& [source, load] : cases) {
+    Island island("T2");
+    island.drawing.add("PVbus", "<V>20</V><Sn>3</Sn><D>2</D>" + source, "I", "N");
+    island.drawing.add("PQbus", element("Pload", load), "I", "N");
+    const std::string section = island.run();
+    EXPECT_TRUE(holds(section, " MW) par PVbus3</event-log>")) << source;
+    EXPECT_NEAR(kpi(section, "T2 fréquence finale (Hz)"), 50, 0.05) << source;
+  }
 }
 
 TEST(Microgrid, TheVerdictDoesNotDependOnHowItIsComputedAndShown) {
@@ -137,6 +155,18 @@ TEST(Microgrid, SaysWhereABatteryHoldsTooLittleForItsPower) {
         "PVbus", "<V>20</V><derType>bess</derType><Sn>2</Sn>" + element("Emax", energy), "I", "N");
     island.run();
     EXPECT_EQ(island.study.network->warnings.empty(), is_enough) << energy;
+  }
+}
+
+// 20 V less than the grid gives it, behind 0.1 ohm: 20 kV * 0.02 kV / 0.1 ohm = 4 Mvar.
+TEST(Microgrid, SaysWhichVoltageItsSourcesNeed) {
+  for (const auto& [V, warning] : {std::pair{"20", ""}, {"19.98", "4.0 Mvar échangés"}}) {
+    Island island("T1", "");
+    island.drawing.add("PVbus", "<Pgen>1</Pgen><Sn>4</Sn><D>2</D>" + element("V", V), "I", "N");
+    island.run();
+    const std::string warnings = texts::join(island.study.network->warnings, " ; ");
+    EXPECT_EQ(warnings.empty(), !*warning) << warnings;
+    EXPECT_TRUE(holds(warnings, warning)) << warnings;
   }
 }
 

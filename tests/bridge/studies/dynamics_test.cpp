@@ -122,6 +122,15 @@ TEST(DrawnDynamics, RefusesRunsWithoutAnEnd) {
   }
 }
 
+TEST(DrawnDynamics, TellsHowToRecordLess) {
+  Drawing drawing;
+  drawing.header("t-end", "10000").header("record-points", "1e9");
+  drawing.add("SlackBus", element("V", "20"), "1", "N");
+  Drawn drawn(drawing);
+  EXPECT_EQ(refusal_of([&] { solve_dynamics(drawn.network, drawn.request); }),
+            "trop de valeurs à enregistrer : diminuer record-points");
+}
+
 TEST(DrawnDynamics, NamesWhatStartsBeyondItsLimits) {
   struct Case {
     std::string generator;

@@ -170,7 +170,7 @@ TEST(EmtInverter, RefusesWhatItCannotSimulate) {
       {{.t_init = -0.1}, 0.1, "ValueError: onduleur : t_init négatif"},
       {{}, -1, "ValueError: onduleur : t_end négatif"},
       {{}, 1e9, "ValueError: durée ou nombre de pas démesuré"},
-      {{.substeps = 1}, 50, "ValueError: trop de valeurs à enregistrer : augmenter l'intervalle"},
+      {{.substeps = 1}, 50, "ValueError: trop de valeurs à enregistrer : augmenter decimate"},
   };
   for (const Case& c : cases) {
     std::string failure;

@@ -59,7 +59,7 @@ TEST(Simulation, MachineSwingsAtItsNaturalFrequency) {
     if (delta[k - 1] < mean && delta[k] >= mean) crossings.push_back(recording.t[k]);
   }
   const double period = (crossings.back() - crossings.front()) / (crossings.size() - 1);
-  const Complex V = simulator.V0()[1];
+  const Complex V = simulator.start().V[1];
   const Complex E = V + (V - 1.0) * 0.25 / 0.3;
   const double K = std::abs(E) * std::cos(std::arg(E)) / 0.55;
   EXPECT_NEAR(1 / period, std::sqrt(100 * std::numbers::pi * K / 8) / (2 * std::numbers::pi),

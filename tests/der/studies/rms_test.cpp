@@ -77,7 +77,7 @@ TEST(RmsStudy, EventsChangeDevices) {
   EXPECT_EQ(result.at("message"),
             "events[2] : attr 'p_set' sans effet ; events[3] : attr 'bus' sans effet ; "
             "events[5] : type = \"line_close\" inconnu (valeurs possibles : fault, line_trip, "
-            "load_step, set)");
+            "load_step, set) ; events[8] : après la fin de la simulation, sans effet");
   // It delivers nothing yet, and its droop is 0.02.
   EXPECT_NEAR(device(result, "grid_forming").at("f").get_if<Numbers>()->at(1), 1.006, 1e-9);
   EXPECT_NEAR(last(result, "M", "pm"), 0.5, 1e-9);
@@ -147,7 +147,7 @@ TEST(RmsStudy, RefusesWhatItCannotRead) {
       {with(R"(], "events": [{"type": "fault", "bus": 0, "t_on": 9, "t_off": 9}])"), "ValueError"},
       {with("], \"record_every\": 1000"), "IndexError"},
       {R"({"n_buses": 1, "t_end": 2000, "record_every": 1, "devices": [{"type": "grid", "bus": 0}]})",
-       "ValueError: trop de valeurs"},
+       "ValueError: trop de valeurs à enregistrer : augmenter record_every"},
   };
   for (const auto& [text, message] : cases) {
     std::string failure;
