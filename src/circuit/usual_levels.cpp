@@ -160,7 +160,7 @@ Plan plan(const std::vector<Way>& ways, Levels practice, std::optional<double> n
     if (drawn > 0) consider(drawn);
     plan.levels.push_back(best);
     plan.price += least;
-    if (!contains(practice, best)) practice.push_back(best);
+    if (!contains(practice, best) && contains(all, best)) practice.push_back(best);
   }
   if (named && !contains(plan.levels, *named)) plan.price += foreign;
   return plan;
