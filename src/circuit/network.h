@@ -112,9 +112,9 @@ class Network {
 
   // Voltage levels (levels.cpp). A drawing may hold several, with the real ratios of the
   // transformers between them. Taps and corrections near 1 make none.
-  /// Nominal voltage of a node, kV line to line: `Ubase` where the node's own level is near that,
-  /// else this level. It follows from the voltage of the slack, or of the generators of a part that
-  /// no slack feeds. Equipment is rated at it.
+  /// Nominal voltage of a node, kV line to line, at which equipment is rated: `Ubase` on its level,
+  /// else what networks usually have there, given the ratios and the voltage of the slack, or of
+  /// the generators of a part that no slack feeds.
   double Un(int node) const;
   /// Nominal voltage at any terminal, whether its junction is a node or not.
   double Un(const Port& port) const;
