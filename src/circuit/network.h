@@ -66,9 +66,9 @@ class Network {
   std::vector<Dipole*> networkComponents;            ///< in the order of their creation
   std::optional<std::int64_t> networkNeutralPortId;  ///< its junction is node 0
 
-  double f;              ///< Hz
-  double Sbase = 100.0;  ///< MVA
-  double Ubase = 10.0;   ///< kV line to line; base of per-unit values, and nominal on its level
+  double f;                  ///< Hz
+  double Sbase = 100.0;      ///< MVA
+  double Ubase = 10.0;       ///< kV line to line; base of per-unit values, and nominal on its level
   bool isUbaseGiven = true;  ///< else it is the nominal voltage only if the drawing agrees
   double Zbase() const { return Ubase * Ubase / Sbase; }
   double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
