@@ -66,9 +66,10 @@ class Network {
   std::vector<Dipole*> networkComponents;            ///< in the order of their creation
   std::optional<std::int64_t> networkNeutralPortId;  ///< its junction is node 0
 
-  double f;              ///< Hz
-  double Sbase = 100.0;  ///< MVA
-  double Ubase = 10.0;   ///< kV line to line; base of per-unit values, and nominal on its level
+  double f;                  ///< Hz
+  double Sbase = 100.0;      ///< MVA
+  double Ubase = 10.0;       ///< kV line to line; base of per-unit values, and nominal on its level
+  bool isUbaseGiven = true;  ///< else it is the nominal voltage only if the drawing agrees
   double Zbase() const { return Ubase * Ubase / Sbase; }
   double Ibase() const { return Sbase / (std::sqrt(3.0) * Ubase) * 1000; }  ///< A
 
@@ -111,9 +112,9 @@ class Network {
 
   // Voltage levels (levels.cpp). A drawing may hold several, with the real ratios of the
   // transformers between them. Taps and corrections near 1 make none.
-  /// Nominal voltage of a node, kV line to line: `Ubase` where the node's own level is near that,
-  /// else this level. It follows from the voltage of the slack, or of the generators of a part that
-  /// no slack feeds. Equipment is rated at it.
+  /// Nominal voltage of a node, kV line to line, at which equipment is rated: `Ubase` on its level,
+  /// else what networks usually have there, given the ratios and the voltage of the slack, or of
+  /// the generators of a part that no slack feeds.
   double Un(int node) const;
   /// Nominal voltage at any terminal, whether its junction is a node or not.
   double Un(const Port& port) const;

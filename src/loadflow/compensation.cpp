@@ -70,7 +70,9 @@ void report(const std::vector<Compensator>& banks, Network& network) {
   for (const Compensator& bank : banks) {
     bank.d->out_tags["cap-step"] = static_cast<double>(bank.pos);
     bank.d->out_tags["q-comp"] = 0 - bank.d->busValues().Qload;
-    if (!network.converged.value_or(false) || !bank.is_stuck()) continue;
+    if (!network.converged.value_or(false)) continue;
+    warn_of_collapse(bank);
+    if (!bank.is_stuck()) continue;
     network.warnings.push_back(
         texts::format("%s : tension %s pu hors de la bande [%s ; %s] pu, gradins en butée (%d/%d)",
                       {bank.name, numbers::fixed(bank.v, 3), numbers::fixed(bank.lo(), 3),

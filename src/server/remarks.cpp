@@ -6,6 +6,7 @@
 
 #include "base/texts.h"
 #include "circuit/equipment.h"
+#include "circuit/levels.h"
 #include "loadflow/tapchanger.h"
 
 namespace {
@@ -63,6 +64,13 @@ bool controls_reactive_power(const Dipole& dipole) {
   if (control == "q") return dipole.Qgen != 0;
   if (control == "pf") return equipment::number(dipole, "pf", 1) != 1;
   return control == "volt_var" || control == "vv_vw";
+}
+
+// Its nominal voltage then follows from grid-voltage alone, which mostly names another level.
+bool lacks_voltage_above_a_transformer(const Dipole& dipole) {
+  const auto makes_level = [](const Dipole* other) { return level_ratio(*other) != 1; };
+  return dipole.kind() == Kind::SlackBus && dipole.V == 0 &&
+         std::ranges::any_of(dipole.network.networkComponents, makes_level);
 }
 
 // One part of a zero-sequence impedance is given and the other one not, though the element has it.
@@ -148,6 +156,10 @@ const Remark remarks[] = {
        return dipole.kind() == Kind::PVbus && dipole.equipment == Equipment::plain &&
               (has_profile(dipole) || is_set(dipole, "Emax"));
      }},
+    {"V (kV) manquant, tension de grid-voltage prise : %s",
+     {"distributionLoadFlow", "timeSeries", "hostingCapacity", "dynamics", "opf", "flisr", "ivvc",
+      "vpp", "microgridTest", "ami"},
+     lacks_voltage_above_a_transformer},
     {"Qmin et Qmax sans effet sans qlimMode : %s",
      {"loadFlow"},
      [](const Dipole& dipole) {

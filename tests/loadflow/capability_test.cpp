@@ -254,11 +254,16 @@ TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
   EXPECT_EQ(slack.type(), "SlackBus");
 }
 
-TEST_F(GeneratorBehindAReactance, WithoutLimitsNothingIsWritten) {
+TEST_F(GeneratorBehindAReactance, WithoutLimitsOnlyMoreThanItsRatingIsNamed) {
   Dipole& g = grid.on(2, generator(grid, "G", 1.05, {{"qlimMode", " fixed"}, {"Qmax", 10}}));
   grid.regulate();
   EXPECT_NEAR(g.solved->Qgen, 52.5, 1e-5);
   EXPECT_TRUE(g.out_tags.empty());
+
+  g.extra = {{"Sn", 40}};
+  grid.regulate();
+  EXPECT_EQ(grid.warnings.back(),
+            "G : tient sa tension avec 52.500 Mvar, au-delà de Sn = 40.000 MVA (sans qlimMode)");
 }
 
 }  // namespace

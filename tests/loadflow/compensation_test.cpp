@@ -166,6 +166,18 @@ TEST_F(LoadedBus, RefusesToPump) {
                                                     "d'un gradin) : élargissez la bande morte"});
 }
 
+// Without capacitors the line carries 250 Mvar.
+TEST_F(LoadedBus, KeepsAStepWithoutWhichTheNetworkFails) {
+  load.Qload = 255;
+  Dipole& c = grid.on(
+      2,
+      bank(grid, "C", {{"capStep0", 1}, {"capQstep", 60}, {"capMode", "auto"}, {"capVset", 0.5}}));
+  grid.regulate();
+  EXPECT_EQ(tag(c, "cap-step"), 1);
+  ASSERT_EQ(grid.warnings.size(), 1);
+  EXPECT_TRUE(grid.warnings[0].ends_with("et le réseau ne porterait plus ses charges"));
+}
+
 TEST_F(LoadedBus, TheFarthestBankMovesFirst) {
   grid.line(2, 3, {0, 0.1});
   grid.on(3, kinds::PQbus(grid, {.Qload = 10}));

@@ -119,6 +119,14 @@ TEST(TapChanger, SaysWhyAVoltageStaysOutsideItsBand) {
                                      "morte plus étroite que l'effet "
                                      "d'un cran) : élargissez la bande morte"});
   EXPECT_EQ(pumping.transformer.tap, pumping.transformer.out_tags.at("tap-ratio").number());
+
+  // v (1 / ratio - v) = 0.1 * 0.5 has no solution from a ratio of 2.24 on.
+  Feeder held(false,
+              {{"tapMode", "auto"}, {"tapStepPct", 20}, {"tapVset", 0.2}, {"tapBand", 0.02}});
+  EXPECT_EQ(held.grid.warnings,
+            std::vector<std::string>{"T3 : tension 0.268 pu hors de la bande [0.190 ; 0.210] pu, "
+                                     "cran 6 gardé : un cran de plus, et le réseau ne porterait "
+                                     "plus ses charges"});
 }
 
 // 63 kV to 20 kV keeps its ratio. One near 1 is lost, without a word only where it is that of the

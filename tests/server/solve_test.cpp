@@ -37,6 +37,31 @@ TEST(Solve, TakesTheBaseVoltageFromTheRequest) {
   }
 }
 
+TEST(Solve, SaysWhatAMissingVoltageLeavesOpen) {
+  const std::string levels =
+      "aucun noeud n'est à la tension du réseau (&lt;grid-voltage&gt;, en V : 10000.0) : ";
+  const struct {
+    std::string voltage, V, ratio, message;
+  } cases[] = {
+      {"", "33", "3", levels + "33 kV pris pour tension nominale de SlackBus1"},
+      {"", "11", "1", levels + "11 kV pris pour tension nominale de SlackBus1"},
+      {"", "10.4", "1", ""},
+      {"", "63", "6.3", ""},
+      {"11000", "33", "3", ""},
+      {"20000", "0", "3", "V (kV) manquant, tension de grid-voltage prise : SlackBus1"},
+      {"20000", "0", "1", ""},
+  };
+  for (const auto& [voltage, V, ratio, message] : cases) {
+    Drawing drawing;
+    drawing.header("solve", "distributionLoadFlow").header("grid-voltage", voltage);
+    drawing.add("SlackBus", element("V", V), "a", "N");
+    drawing.add("Impedance", element("R_X", "[0, 0.1]") + element("tapRatio", ratio), "a", "b");
+    drawing.add("PQbus", element("Pload", "1"), "b", "N");
+    const std::string answer = solve(drawing.text()).answer;
+    EXPECT_NE(answer.find(element("message", message)), std::string::npos) << V << "\n" << answer;
+  }
+}
+
 TEST(Solve, ALoadFlowWithoutAFiniteResultIsAnError) {
   Drawing drawing;
   drawing.header("solve", "loadFlow");

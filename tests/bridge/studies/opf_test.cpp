@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/texts.h"
 #include "bridge/drawn.h"
 
 namespace {
@@ -32,6 +33,21 @@ TEST(DrawnOptimalPowerFlow, SellsAsMuchAsTheHighestVoltageAllows) {
   Drawn drawn(drawing);
   solve_opf(drawn.network, drawn.request);
   EXPECT_NEAR(drawn.dipole(3).busValues().V, 20.2, 0.01);
+}
+
+// Behind 63/21 kV a limit of 1.05 pu is one of 22.05 kV. Behind 63/20 kV it is right.
+TEST(DrawnOptimalPowerFlow, NamesBusesWhoseLimitsCountFromAnotherVoltage) {
+  for (const auto& [ratio, is_named] : {std::pair{"3", true}, {"3.15", false}}) {
+    Drawing drawing;
+    drawing.add("SlackBus", element("V", "63"), "1", "N");
+    drawing.add("Impedance", element("R_X", "[0, 1]") + element("tapRatio", ratio), "1", "2");
+    drawing.add("PQbus", element("Pload", "1"), "2", "N");
+    Drawn drawn(drawing, 63);
+    solve_opf(drawn.network, drawn.request);
+    const std::string message = texts::join(drawn.network.warnings, " ; ");
+    EXPECT_EQ(message.ends_with(" : PQbus3 (21 kV)"), is_named) << message;
+    EXPECT_EQ(message.empty(), !is_named) << message;
+  }
 }
 
 // 20 A are 0.69 MVA.
