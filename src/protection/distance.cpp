@@ -13,15 +13,16 @@ std::optional<Complex> impedance(const Dipole& settings, std::string_view key) {
 /// The loop that the fault closes, as the relay measures it.
 struct Loop {
   Complex V, V_before, I;
+  Complex I_phase;  ///< of a faulted phase
 };
 
 Loop faulted_loop(const Fault& fault, const Port& terminal, const FaultValues& values, Complex k0) {
   const auto V = fault.result.phase_voltages(terminal);
   const auto before = phases({0, fault.result.voltage_before(terminal), 0});
   const auto& I = values.I;
-  if (fault.result.type == "1ph") return {V[0], before[0], I[0] + k0 * (I[0] + I[1] + I[2])};
+  if (fault.result.type == "1ph") return {V[0], before[0], I[0] + k0 * (I[0] + I[1] + I[2]), I[0]};
   const int k = fault.result.type == "3ph" ? 0 : 1;  // loop a-b, or b-c of a two-phase fault
-  return {V[k] - V[k + 1], before[k] - before[k + 1], I[k] - I[k + 1]};
+  return {V[k] - V[k + 1], before[k] - before[k + 1], I[k] - I[k + 1], I[k]};
 }
 
 struct Zone {
@@ -52,26 +53,30 @@ bool holds(const Zone& zone, Complex Z) {
   return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
 }
 
-const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, Complex Z) {
+// Up to the voltage `at_terminals`, a fault counts as being at the relay's own terminals.
+const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, double at_terminals) {
   if (zones.empty()) return nullptr;
-  // What closed switches leave beside a fault has no direction. The voltage before the fault has: a
-  // fault ahead draws its current through the sources behind the relay.
-  if (std::abs(loop.V) < 0.002 * std::abs(loop.V_before)) {
-    const Complex direction = loop.V_before / loop.I * std::conj(zones.front().Z);
-    return direction.real() > 0 ? &zones.front() : nullptr;
-  }
+  if (std::abs(loop.V) < at_terminals) return &zones.front();
   for (const Zone& zone : zones) {
-    if (holds(zone, Z)) return &zone;
+    if (holds(zone, loop.V / loop.I)) return &zone;
   }
   return nullptr;
 }
 
+// Where the fault draws nothing through the relay, as beside a converter, the voltage before it
+// tells the direction: a fault ahead draws its current through the sources behind the relay.
+bool is_ahead(const Fault& fault, const Dipole& breaker, const Loop& loop, Complex z1) {
+  const int direction = fault.direction(breaker);
+  return direction != 0 ? direction > 0 : (loop.V_before / loop.I * std::conj(z1)).real() > 0;
+}
+
 // Relays don't start below a least current. A healthy cable carries less during an earth fault
 // elsewhere, and what it carries looks like a fault ahead.
-bool starts(const Device& device, const Fault& fault) {
-  if (device.ct) return device.I > 0.2 * device.ct->ipn;
+bool starts(const Device& device, const Fault& fault, const Loop& loop) {
+  const double I = std::min(std::abs(loop.I_phase), std::abs(loop.I));
+  if (device.ct) return I > 0.2 * device.ct->ipn;
   const double three_phase = fault.result.all.front().second;
-  return fault.feeds(device.I, device.breaker->portIn, three_phase, 0.01);
+  return fault.feeds(I, device.breaker->portIn, three_phase, 0.01);
 }
 
 }  // namespace
@@ -97,8 +102,11 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
     device.Zsec = Z * (device.ct->ipn / device.ct->isn) / (vtPrim * 1000 / vtSec);
   }
   const std::vector<Zone> enabled = zones(settings, z1);
-  const Zone* zone = tripping_zone(enabled, loop, Z);
-  if (zone && starts(device, fault)) {
+  // The closed breaker beside the fault, and an isolator on each side of it, carry its whole
+  // current in two phases.
+  const double at_terminals = 7 * std::abs(settings.Z()) * fault.result.Ik;
+  const Zone* zone = tripping_zone(enabled, loop, at_terminals);
+  if (zone && is_ahead(fault, settings, loop, z1) && starts(device, fault, loop)) {
     device.trip(zone->delay, "zone " + std::to_string(zone->number));
   }
 }

@@ -11,6 +11,7 @@ struct Distance : Feeder {
   /// A device that measures Z in the loop of the fault.
   void relay(Complex Z, Data data = {}) {
     Dipole& dipole = breaker("D", {0, I, 0}, {{"protType", "distance"}});
+    dipole.R = 1e-4;
     dipole.extra["dZ1"] = Value::Numbers{1, 4};
     for (const auto& [key, value] : data) dipole.extra[key] = value;
     // V1 = E - I1 * port_v
@@ -110,7 +111,6 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
 TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
   for (const double direction : {1, -1}) {
     relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
-    network.networkComponents.back()->R = 1e-4;
     for (Complex& phase : values.back().I) phase *= direction;
   }
   const auto devices = evaluate().devices;
