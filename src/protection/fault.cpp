@@ -130,7 +130,7 @@ bool Fault::feeds(Complex current, const Port& terminal, double current_of_fault
 // No converter feeds the negative sequence, so that nothing but the fault draws it. Behind
 // transformers, the voltage without load turns and scales with the current.
 int Fault::direction(const Dipole& breaker) const {
-  constexpr double noticeable = 0.01;
+  constexpr double noticeable = 0.001;
   const int sequence = result.type == "3ph" ? 1 : 2;
   const Complex V = result.voltage_at_rest(breaker.portIn);
   const Complex here =
