@@ -96,10 +96,13 @@ TEST(Selectivity, HealthyFeederBesideAnEarthFault) {
   for (const char* beyond : {"", "converter", "ring"}) {
     Breakers drawing;
     drawing.source("A");
-    drawing.add("PQbus", element("derType", "earthing") + element("earthMode", "resistance"), "A",
-                "N");
+    drawing.add("PQbus",
+                element("derType", "earthing") + element("earthMode", "resistance") +
+                    element("earthR", "40"),
+                "A", "N");
     drawing.breaker("Q1", 0.1, "A", "B");
     drawing.line("B", "C");
+    drawing.add("Capacitor", element("C", "3e-6"), "B", "N");
     drawing.add("Capacitor", element("C", "3e-6"), "C", "N");
     drawing.breaker("Q2", 0.5, "A", "D");
     if (beyond == std::string("converter")) {
