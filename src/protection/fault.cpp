@@ -48,6 +48,10 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
       bay_(surroundings(has_differential_relay)) {
   ContactDistances distances(network);
   lines_ = find_lines(network, distances);
+  const auto protects_transformer = [](const Dipole* dipole) {
+    return dipole->extra.contains("diffTrafo");
+  };
+  if (std::ranges::none_of(network.networkComponents, protects_transformer)) return;
   for (const Dipole* dipole : network.networkComponents) {
     const auto enter = [dipole](Groups& groups, const std::string& name) {
       if (!name.empty()) groups[equipment::name_key(name)].push_back(dipole);
