@@ -131,16 +131,11 @@ bool Fault::feeds(Complex current, const Port& terminal, double current_of_fault
   return current_of_fault > 0 && std::abs(current) * levels > share * current_of_fault;
 }
 
-// No converter feeds the negative sequence, so that nothing but the fault draws it. Behind
-// transformers, the voltage without load turns and scales with the current.
+// Behind transformers, the voltage without load turns and scales with the current.
 int Fault::direction(const Dipole& breaker) const {
   constexpr double noticeable = 0.001;
-  const int sequence = result.type == "3ph" ? 1 : 2;
-  const Complex V = result.voltage_at_rest(breaker.portIn);
-  const Complex here =
-      (sequence == 1 ? V : std::conj(V)) * std::conj(values(breaker).Iseq[sequence]);
-  const Complex of_fault = result.E * std::conj(result.I[sequence]);
-  const double share = of_fault == 0.0 ? 0 : (here / of_fault).real();
+  const Complex V = result.voltage_at_rest(breaker.portIn) / result.E;
+  const double share = (V * std::conj(values(breaker).share)).real();
   return (share > noticeable) - (share < -noticeable);
 }
 

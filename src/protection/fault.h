@@ -54,8 +54,9 @@ class Fault {
   bool feeds(Complex current, const Port& terminal, double current_of_fault,
              double share = 1e-5) const;
 
-  /// Whether the fault draws its current through a breaker from the first port to the second, 1, or
-  /// the other way, -1. 0 where next to nothing of it flows, as in a healthy feeder.
+  /// Whether the fault draws current through a breaker from the first port to the second, 1, or the
+  /// other way, -1. 0 where it draws next to none: what flows there comes from converters, or from
+  /// the cables of a healthy feeder.
   int direction(const Dipole& breaker) const;
 
   /// Null when the network has no such line.

@@ -346,6 +346,7 @@ ShortCircuitSolution Calculation::superpose() {
       values.Iseq[s] = during[s][k].I;
       U[s] = during[s][k].U;
     }
+    if (!response_[1].empty()) values.share = 0.0 - response_[1][k].I;
     values.I = phases(values.Iseq);
     values.U = phases(U);
     for (int phase = 0; phase < 3; ++phase) {

@@ -74,7 +74,7 @@ TEST_F(Distance, CloseFaultTakesItsDirectionFromTheVoltageBefore) {
     relay(rest, {{"dZ1pct", 0.0}});
     relay(rest, {{"dZ1pct", 0.0}, {"dZ2pct", 0.0}, {"dZ3pct", 0.0}});
     relay(rest);
-    for (Complex& phase : values.back().I) phase = -phase;
+    values.back() = {.I = phases({0, -I, 0}), .Iseq = {0, -I, 0}};
   }
   const auto devices = evaluate().devices;
   for (std::size_t k = 0; k < devices.size(); k += 4) {
@@ -125,7 +125,7 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
 TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
   for (const double direction : {1, -1}) {
     relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
-    for (Complex& phase : values.back().I) phase *= direction;
+    values.back() = {.I = phases({0, direction * I, 0}), .Iseq = {0, direction * I, 0}};
   }
   const auto devices = evaluate().devices;
   EXPECT_EQ(devices[0].info, "zone 1");
