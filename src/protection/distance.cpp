@@ -73,7 +73,7 @@ bool is_ahead(const Fault& fault, const Dipole& breaker, Complex z1) {
 }
 
 // Relays don't start below a least current. A healthy cable carries less during an earth fault
-// elsewhere, and what it carries looks like a fault ahead.
+// elsewhere, and what it carries looks like a fault ahead. Between two phases it leaves nothing.
 bool starts(const Device& device, const Fault& fault, const Loop& loop) {
   const double I = std::min(std::abs(loop.I_phase), std::abs(loop.I));
   if (device.ct) return I > 0.2 * device.ct->ipn;
