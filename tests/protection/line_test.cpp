@@ -156,12 +156,14 @@ TEST(DifferentialOnALine, ZoneEndsAtTheBreakers) {
       drawing.add("PQbus", "", "B", "N");
       if (fed_from_both_sides) drawing.add("PVbus", element("Xd", "3"), "B", "N");
       for (const auto& [place, inside] : cases) {
-        const ComputedFault fault = three_phase_fault(drawing, place, fed_from_both_sides);
-        const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
-        for (const protection::Device& device : result->devices) {
-          EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6)
-              << place << fed_from_both_sides << device.name;
-          EXPECT_EQ(device.info, inside ? "87L" : "") << place;
+        for (const bool is_resistive : {false, true}) {
+          const ComputedFault fault = three_phase_fault(drawing, place, is_resistive);
+          const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+          for (const protection::Device& device : result->devices) {
+            EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6)
+                << place << fed_from_both_sides << device.name;
+            EXPECT_EQ(device.info, inside ? "87L" : "") << place;
+          }
         }
       }
     }
@@ -213,8 +215,8 @@ TEST(DifferentialOnALine, OpenBreakerTripsNothing) {
 }
 
 // A transformer of 63/20 kV between two sources, in two halves of which one is drawn the other way,
-// with an isolator between them.
-// Each relay sees the whole current of a fault inside, on its own side.
+// with an isolator between them. Each relay sees the whole current of a fault inside, on its own
+// side.
 TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
   const struct {
     std::string place;
@@ -242,8 +244,8 @@ TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
         const ComputedFault fault = three_phase_fault(drawing, place, is_resistive);
         const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
         const bool is_internal = end == "between" || (!end.empty() && end == inside);
-        const double ratio =
-            is_high ? 3.15 : 1 / 3.15;  // of a current to the one on the other side
+        // Of a current to the one on the other side
+        const double ratio = is_high ? 3.15 : 1 / 3.15;
         for (int k = 0; k < 2; ++k) {
           const double on_this_side = fault.result.Ik * (is_high == (k == 0) ? 1 : ratio);
           EXPECT_EQ(result->devices[k].internal, is_internal) << place << inside;
