@@ -64,6 +64,7 @@ struct FaultValues {
   std::array<Complex, 3> I;     ///< phase currents, A
   std::array<Complex, 3> U;     ///< phase voltages, V
   std::array<Complex, 3> Iseq;  ///< sequence currents, A
+  Complex share;                ///< drawn by each ampere of the fault in the positive sequence, A
   int ref = 0;                  ///< index of the reported phase
   double ratio = 1;             ///< of its ideal transformer, as the fault was computed with it
 };

@@ -11,6 +11,7 @@ struct Distance : Feeder {
   /// A device that measures Z in the loop of the fault.
   void relay(Complex Z, Data data = {}) {
     Dipole& dipole = breaker("D", {0, I, 0}, {{"protType", "distance"}});
+    dipole.R = 1e-4;
     dipole.extra["dZ1"] = Value::Numbers{1, 4};
     for (const auto& [key, value] : data) dipole.extra[key] = value;
     // V1 = E - I1 * port_v
@@ -52,6 +53,20 @@ TEST_F(Distance, TripsInTheFirstZoneThatHoldsTheImpedance) {
   }
 }
 
+TEST_F(Distance, NeedsALeastCurrent) {
+  fault.all = {{"3ph", 99000}};
+  relay(0.5 * line);
+  relay(0.5 * line, {{"ctPrim", 4900.0}});
+  relay(0.5 * line, {{"ctPrim", 5100.0}});
+  const auto devices = evaluate().devices;
+  EXPECT_EQ(devices[0].info, "zone 1");
+  EXPECT_EQ(devices[1].info, "zone 1");
+  EXPECT_EQ(devices[2].info, "");
+  EXPECT_TRUE(devices[2].Z) << "it measures all the same";
+  fault.all = {{"3ph", 101000}};
+  EXPECT_EQ(evaluate().devices[0].info, "");
+}
+
 // No voltage is left at the relay's own terminals, apart from what rounding and the switch leave.
 TEST_F(Distance, CloseFaultTakesItsDirectionFromTheVoltageBefore) {
   for (const Complex rest : {Complex(0), Complex(1e-4), Complex(-1e-4, 1e-12), Complex(0, -1e-9)}) {
@@ -59,7 +74,7 @@ TEST_F(Distance, CloseFaultTakesItsDirectionFromTheVoltageBefore) {
     relay(rest, {{"dZ1pct", 0.0}});
     relay(rest, {{"dZ1pct", 0.0}, {"dZ2pct", 0.0}, {"dZ3pct", 0.0}});
     relay(rest);
-    for (Complex& phase : values.back().I) phase = -phase;
+    values.back() = {.I = phases({0, -I, 0}), .Iseq = {0, -I, 0}};
   }
   const auto devices = evaluate().devices;
   for (std::size_t k = 0; k < devices.size(); k += 4) {
@@ -110,8 +125,7 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
 TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
   for (const double direction : {1, -1}) {
     relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
-    network.networkComponents.back()->R = 1e-4;
-    for (Complex& phase : values.back().I) phase *= direction;
+    values.back() = {.I = phases({0, direction * I, 0}), .Iseq = {0, direction * I, 0}};
   }
   const auto devices = evaluate().devices;
   EXPECT_EQ(devices[0].info, "zone 1");

@@ -23,6 +23,7 @@ struct Feeder : testing::Test {
     fault.type = "3ph";
     fault.E = 10000;
     fault.Ik = 1000;
+    fault.all = {{"3ph", fault.Ik}};
   }
 
   /// An element that carries the given sequence currents during the fault.

@@ -59,6 +59,48 @@ TEST(DistanceOnALine, EveryFaultTypeTripsTheZoneWhereItLies) {
   }
 }
 
+// Beside a fault behind the breaker of another feeder, and in earth faults beside cables, next to
+// no voltage is left, and what a healthy feeder carries may look like a fault ahead.
+TEST(DistanceOnALine, HealthyFeederStaysStill) {
+  const std::string relay =
+      element("protType", "distance") + element("dZ1", "[1, 1]") + element("dZ0", "[3, 3]");
+  const std::pair<const char*, std::string> others[] = {
+      {"PVbus", element("Rd", "2") + element("Xd", "20")},
+      {"PVbus", element("derType", "wind") + element("Sn", "14")},
+      {"PQbus", ""}};
+  for (const char* limit : {"40", "1000"}) {  // A, of the earth current
+    for (const auto& [type, data] : others) {
+      Drawing drawing;
+      drawing.header("grid-voltage", "20000");
+      drawing.add("SlackBus", element("Rd", "0.2") + element("Xd", "2"), "A", "N");
+      drawing.add("PQbus",
+                  element("derType", "earthing") + element("earthMode", "resistance") +
+                      element("earthIlim", limit),
+                  "A", "N");
+      for (const std::string feeder : {"F", "H"}) {
+        drawing.add("Switch", relay, "A", feeder);
+        drawing.add("Impedance", element("R_X", "[1, 1]") + element("R0", "3") + element("X0", "3"),
+                    feeder, feeder + "1");
+        drawing.add("Capacitor", element("C", "3e-6"), feeder + "1", "N");
+      }
+      drawing.add(type, data, "H1", "N");
+      for (const char* fault_type : {"3ph", "2ph_isolated", "2ph_to_ground", "1ph"}) {
+        for (const char* place : {"F", "F1"}) {
+          const ComputedFault fault(drawing, fault_type, drawing.port_on(place));
+          const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+          EXPECT_EQ(result->devices[1].t, INF) << fault_type << place << type << data << limit;
+        }
+      }
+    }
+  }
+}
+
+/// A fault at a point of a drawing, at once or through a resistance that is drawn there.
+ComputedFault three_phase_fault(Drawing drawing, const std::string& place, bool is_resistive) {
+  if (is_resistive) drawing.add("Resistor", element("R", "1") + element("R0", "1"), place, "end");
+  return {drawing, "3ph", drawing.port_on(is_resistive ? "end" : place)};
+}
+
 // A line in two sections that begins and ends in one station, where a coupler may join its ends. A
 // breaker or a meter may stand in its middle. A fault inside draws on both ends, one outside passes
 // through.
@@ -114,12 +156,14 @@ TEST(DifferentialOnALine, ZoneEndsAtTheBreakers) {
       drawing.add("PQbus", "", "B", "N");
       if (fed_from_both_sides) drawing.add("PVbus", element("Xd", "3"), "B", "N");
       for (const auto& [place, inside] : cases) {
-        const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
-        const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
-        for (const protection::Device& device : result->devices) {
-          EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6)
-              << place << fed_from_both_sides << device.name;
-          EXPECT_EQ(device.info, inside ? "87L" : "") << place;
+        for (const bool is_resistive : {false, true}) {
+          const ComputedFault fault = three_phase_fault(drawing, place, is_resistive);
+          const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+          for (const protection::Device& device : result->devices) {
+            EXPECT_NEAR(*device.Idiff, inside ? fault.result.Ik : 0, 1e-6)
+                << place << fed_from_both_sides << device.name;
+            EXPECT_EQ(device.info, inside ? "87L" : "") << place;
+          }
         }
       }
     }
@@ -170,15 +214,17 @@ TEST(DifferentialOnALine, OpenBreakerTripsNothing) {
   }
 }
 
-// A transformer of 63/20 kV between two sources, in two halves of which one is drawn the other way.
-// Each relay sees the whole current of a fault inside, on its own side.
+// A transformer of 63/20 kV between two sources, in two halves of which one is drawn the other way,
+// with an isolator between them. Each relay sees the whole current of a fault inside, on its own
+// side.
 TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
   const struct {
     std::string place;
     std::string end;  ///< as `diffInternal` calls it
     bool is_high;
-  } cases[] = {{"H", "", true},         {"H1", "in", true},   {"H2", "in", true},
-               {"M", "between", false}, {"L1", "out", false}, {"L", "", false}};
+  } cases[] = {{"H", "", true},         {"H1", "in", true},       {"H2", "in", true},
+               {"M", "between", false}, {"M2", "between", false}, {"L1", "out", false},
+               {"L", "", false}};
   for (const std::string inside : {"in", "out", "none", ""}) {
     Drawing drawing;
     drawing.header("grid-voltage", "20000");
@@ -189,28 +235,32 @@ TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
     drawing.add("Switch", relay, "H", "H1");
     drawing.add("Switch", "", "H1", "H2");
     drawing.add("Impedance", half + element("tapRatio", "3.15"), "H2", "M");
-    drawing.add("Impedance", half, "L1", "M");
+    drawing.add("Switch", "", "M2", "M");
+    drawing.add("Impedance", half, "L1", "M2");
     drawing.add("Switch", relay, "L", "L1");
     drawing.add("PVbus", element("V", "20") + element("Xd", "3"), "L", "N");
     for (const auto& [place, end, is_high] : cases) {
-      const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
-      const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
-      const bool is_internal = end == "between" || (!end.empty() && end == inside);
-      const double ratio = is_high ? 3.15 : 1 / 3.15;  // of a current to the one on the other side
-      for (int k = 0; k < 2; ++k) {
-        const double on_this_side = fault.result.Ik * (is_high == (k == 0) ? 1 : ratio);
-        EXPECT_EQ(result->devices[k].internal, is_internal) << place << inside;
-        EXPECT_NEAR(*result->devices[k].Idiff, is_internal ? on_this_side : 0, 1e-6)
-            << place << inside << k;
-      }
-      if (inside.empty() && (end == "in" || end == "out")) {
-        EXPECT_EQ(result->warnings[0],
-                  std::string("protection différentielle Switch2 : défaut à ") +
-                      (is_high ? "l'entrée" : "la sortie") +
-                      " du transformateur T, compté hors de la zone (diffInternal = " + end +
-                      " s'il est dedans)");
-      } else {  // one says that no device trips
-        EXPECT_EQ(result->warnings.size(), is_internal ? 0u : 1u) << place << inside;
+      for (const bool is_resistive : {false, true}) {
+        const ComputedFault fault = three_phase_fault(drawing, place, is_resistive);
+        const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+        const bool is_internal = end == "between" || (!end.empty() && end == inside);
+        // Of a current to the one on the other side
+        const double ratio = is_high ? 3.15 : 1 / 3.15;
+        for (int k = 0; k < 2; ++k) {
+          const double on_this_side = fault.result.Ik * (is_high == (k == 0) ? 1 : ratio);
+          EXPECT_EQ(result->devices[k].internal, is_internal) << place << inside;
+          EXPECT_NEAR(*result->devices[k].Idiff, is_internal ? on_this_side : 0, 1e-6)
+              << place << inside << k;
+        }
+        if (inside.empty() && (end == "in" || end == "out")) {
+          EXPECT_EQ(result->warnings[0],
+                    std::string("protection différentielle Switch2 : défaut à ") +
+                        (is_high ? "l'entrée" : "la sortie") +
+                        " du transformateur T, compté hors de la zone (diffInternal = " + end +
+                        " s'il est dedans)");
+        } else {  // one says that no device trips
+          EXPECT_EQ(result->warnings.size(), is_internal ? 0u : 1u) << place << inside;
+        }
       }
     }
   }

@@ -15,16 +15,17 @@ struct Breakers : Drawing {
   void line(const char* from, const char* to) {
     add("Impedance", element("R_X", "[1, 1]"), from, to);
   }
-  void breaker(const char* name, double t, const char* from, const char* to) {
+  void breaker(const char* name, double t, const char* from, const char* to,
+               const char* pickup = "1") {
     add("Switch",
-        element("name", name) + element("protType", t > 0 ? "oc" : "none") + element("ocIs", "1") +
-            element("ocCurve", "DT") + element("ocTms", std::to_string(t)) +
-            element("brkTime", "0"),
+        element("name", name) + element("protType", t > 0 ? "oc" : "none") +
+            element("ocIs", pickup) + element("ocCurve", "DT") +
+            element("ocTms", std::to_string(t)) + element("brkTime", "0"),
         from, to);
   }
-  Texts warnings(const char* place, double margin = 0.3) const {
-    const ComputedFault fault(*this, "3ph", port_on(place));
-    return protection::evaluate(fault.network, fault.result, fault.elements, margin)->warnings;
+  Texts warnings(const char* place, const char* type = "3ph") const {
+    const ComputedFault fault(*this, type, port_on(place));
+    return protection::evaluate(fault.network, fault.result, fault.elements)->warnings;
   }
 };
 
@@ -88,6 +89,60 @@ TEST(Selectivity, LineBesideTheFault) {
   EXPECT_EQ(
       drawing.warnings("M"),
       Texts{"sélectivité : A2 déclenche à 0.300 s, avant B1 (0.400 s), plus proche du défaut"});
+}
+
+// In an earth fault, cables feed residual current through the breakers of healthy feeders.
+TEST(Selectivity, HealthyFeederBesideAnEarthFault) {
+  for (const char* beyond : {"", "converter", "ring"}) {
+    Breakers drawing;
+    drawing.source("A");
+    drawing.add("PQbus",
+                element("derType", "earthing") + element("earthMode", "resistance") +
+                    element("earthR", "40"),
+                "A", "N");
+    drawing.breaker("Q1", 0.1, "A", "B");
+    drawing.line("B", "C");
+    drawing.add("Capacitor", element("C", "3e-6"), "B", "N");
+    drawing.add("Capacitor", element("C", "3e-6"), "C", "N");
+    drawing.breaker("Q2", 0.5, "A", "D");
+    if (beyond == std::string("converter")) {
+      drawing.add("PVbus", element("derType", "wind") + element("Sn", "14"), "C", "N");
+    }
+    if (beyond == std::string("ring")) {
+      drawing.line("C", "E");
+      drawing.breaker("Q3", 0.9, "E", "A");
+    }
+    EXPECT_EQ(
+        drawing.warnings("D", "1ph"),
+        Texts{"sélectivité : Q1 déclenche à 0.100 s, avant Q2 (0.500 s), plus proche du défaut"})
+        << beyond;
+    EXPECT_EQ(drawing.warnings("A", "1ph"), Texts{}) << beyond;
+  }
+}
+
+TEST(Selectivity, BreakerThatDoesNotSeeTheFault) {
+  const struct {
+    const char* what;
+    const char* pickup;  ///< of the breaker next to the fault
+    const char* place;
+    Texts warnings;
+  } cases[] = {
+      {"sees it", "100", "D", {}},
+      {"doesn't see it",
+       "90000",
+       "D",
+       {"sélectivité : Q1 déclenche à 0.500 s, car Q2, plus proche du défaut, ne déclenche pas"}},
+      {"has nothing to see", "90000", "C", {}},
+  };
+  for (const auto& [what, pickup, place, expected] : cases) {
+    Breakers drawing;
+    drawing.source("A");
+    drawing.breaker("Q1", 0.5, "A", "B");
+    drawing.line("B", "C");
+    drawing.breaker("Q2", 0.1, "D", "C", pickup);
+    drawing.line("D", "E");
+    EXPECT_EQ(drawing.warnings(place), expected) << what;
+  }
 }
 
 }  // namespace
