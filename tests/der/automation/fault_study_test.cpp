@@ -66,7 +66,7 @@ TEST(FaultStudy, IsolatesTheFaultAndSuppliesBothSides) {
             "5400 équipe : défaut trouvé dans {C, D} après recherche");
   EXPECT_EQ(feeders.interruption(scenario, "A"), Times(50.1, 7800));
   EXPECT_EQ(feeders.interruption(scenario, "C"), Times(14400, 14400));
-  EXPECT_EQ(feeders.interruption(scenario, "E"), Times(4800, 7200));  // 30 customers before 10
+  EXPECT_EQ(feeders.interruption(scenario, "E"), Times(4800, 6600));  // 30 customers before 10
   EXPECT_EQ(feeders.interruption(scenario, "H"), Times(0, 0));
   EXPECT_EQ(scenario.ops.size(), 3u);  // what the crew operates is not among them
   EXPECT_EQ(scenario.voltages[0], 1.0);
@@ -296,14 +296,14 @@ TEST(FaultStudy, TheBreakerClosesBeforeATieThatWouldHinderIt) {
   EXPECT_EQ(feeders.interruption(scenario, "F").first, 3600 + 2 * 600 + 15);
 }
 
-// The laterals at D stay dead until the repair, whatever the crew does.
+// The laterals at D stay dead until the repair, whatever the crew does. F needn't wait for I1.
 TEST(FaultStudy, TheCrewOpensOnlyWhatItGivesSupplyTo) {
   GridDrawing drawing = two_feeders();
   drawing.device("D", "X", {.name = "A1", .kind = "fuse"}).load("X", 5, 20);
   drawing.device("D", "Y", {.name = "A2"}).load("Y", 5, 20);
   Played feeders(drawing);
   const Scenario scenario = feeders.fault_at("D");
-  EXPECT_EQ(feeders.interruption(scenario, "E"), Times(3600 + 2 * 600, 5400 + 3 * 600));
+  EXPECT_EQ(feeders.interruption(scenario, "E"), Times(3600 + 2 * 600, 5400 + 2 * 600));
   EXPECT_EQ(feeders.interruption(scenario, "X"), Times(14400, 14400));
 }
 
@@ -324,7 +324,7 @@ TEST(FaultStudy, AWeakTieDoesNotBlockASpareCable) {
   }
 }
 
-// T3 could carry both ends at once. But then the many customers at A wait for their breaker.
+// T3 can carry both ends at once.
 TEST(FaultStudy, AThirdTieMakesNobodyWaitLonger) {
   for (const bool has_third : {false, true}) {
     GridDrawing drawing("S");
@@ -341,10 +341,10 @@ TEST(FaultStudy, AThirdTieMakesNobodyWaitLonger) {
     drawing.edge("T2").ampacity = 15;
     Played feeders(drawing);
     const Scenario scenario = feeders.fault_at("B");
-    // I1 and D1, I3 and T1, I2 and T2
-    EXPECT_EQ(feeders.interruption(scenario, "A").second, 5400 + 2 * 600);
-    EXPECT_EQ(feeders.interruption(scenario, "E").second, 5400 + 4 * 600);
-    EXPECT_EQ(feeders.interruption(scenario, "D").second, 5400 + 6 * 600);
+    // I3 and T1 or I2 and T3, then I1 and D1, then I2 and T2
+    EXPECT_EQ(feeders.interruption(scenario, "E").second, 5400 + 2 * 600);
+    EXPECT_EQ(feeders.interruption(scenario, "A").second, 5400 + 4 * 600);
+    EXPECT_EQ(feeders.interruption(scenario, "D").second, 5400 + (has_third ? 2 : 6) * 600);
   }
 }
 
