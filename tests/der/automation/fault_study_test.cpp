@@ -419,6 +419,40 @@ TEST(FaultStudy, ANeighbourWithMostCustomersBehindItComesFirst) {
   }
 }
 
+// K can carry B. T can carry all, as soon as the breaker has given supply to A.
+TEST(FaultStudy, TiesFromOneWeakFeederKeepNobodyFromAStrongOne) {
+  for (const bool has_second : {false, true}) {
+    GridDrawing drawing("S");
+    drawing.device("S", "A", {.name = "D1", .kind = "breaker"})
+        .device("A", "Q", {.name = "I1"})
+        .device("Q", "B", {.name = "I2"})
+        .device("B", "C", {.name = "I3"})
+        .device("A", "C", {.name = "T", .closed = false})
+        .section("S", "K", {.ampacity = 15})  // 520 kW
+        .device("K", "B", {.name = "T1", .closed = false});
+    if (has_second) drawing.device("K", "B", {.name = "T2", .closed = false});
+    drawing.load("A", 300, 300).load("B", 310, 400).load("C", 600, 1000);
+    Played feeders(drawing);
+    EXPECT_EQ(feeders.interruption(feeders.fault_at("Q"), "C").second, 5400 + 4 * 600);
+  }
+}
+
+// T can carry two of the four stations, so that one switch has to open.
+TEST(FaultStudy, ANeighbourTakesOverOneFeederAfterTheOther) {
+  GridDrawing drawing("S");
+  drawing.device("S", "Q", {.name = "D1", .kind = "breaker"})
+      .device("Q", "M", {.name = "I1"})
+      .device("M", "A1", {.name = "IA1"})
+      .device("A1", "A2", {.name = "IA2"})
+      .device("M", "B1", {.name = "IB1"})
+      .device("B1", "B2", {.name = "IB2"})
+      .device("M", "S", {.name = "T", .closed = false});
+  drawing.load("A1", 100, 300).load("A2", 100, 300).load("B1", 90, 300).load("B2", 90, 300);
+  drawing.edge("T").ampacity = 20;  // 693 kW
+  Played feeders(drawing);
+  EXPECT_EQ(feeders.interruption(feeders.fault_at("Q"), "A2").second, 5400 + 3 * 600);
+}
+
 // Both can carry all. The breaker leaves the neighbour as it is.
 TEST(FaultStudy, TheBreakerComesBeforeATieThatGainsTheSame) {
   GridDrawing drawing("S");

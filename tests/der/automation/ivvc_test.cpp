@@ -118,7 +118,7 @@ TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
   EXPECT_LT(central.p_load[0], 0.93 * 600);
 }
 
-// In the second hour a little less support lets the tap go one further down.
+// What the inverter supplies in the first hour must not hold the tap up in the second.
 TEST(VoltVarControl, InvertersHoldUpNoVoltageThatSavesEnergy) {
   Feeder feeder = long_line();
   feeder.add_der({.bus = "B", .s_kva = 1500});
