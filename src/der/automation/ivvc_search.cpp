@@ -96,6 +96,8 @@ void Search::run(const std::vector<ReactiveRange>& ranges) {
     const std::vector<double> q_before = evaluator_.setting().q;
     move_tap();
     for (std::size_t bank = 0; bank < caps_.size(); ++bank) switch_bank(bank);
+    // Energy is saved at a low voltage, which inverters would hold up.
+    if (params_.cvr && pass == 0) continue;
     for (std::size_t unit = 0; unit < ranges.size(); ++unit) {
       set_reactive_power(unit, ranges[unit]);
     }

@@ -118,6 +118,15 @@ TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
   EXPECT_LT(central.p_load[0], 0.93 * 600);
 }
 
+// What the inverter supplies in the first hour must not hold the tap up in the second.
+TEST(VoltVarControl, InvertersHoldUpNoVoltageThatSavesEnergy) {
+  Feeder feeder = long_line();
+  feeder.add_der({.bus = "B", .s_kva = 1500});
+  const IVVCResult result = run_ivvc(feeder, {0.5, 1}, {}, {}, {.cvr = true, .zip_ = {1, 0, 0}});
+  const char* energy = "énergie appelée au poste (kWh)";
+  EXPECT_LT(number(result.strategies[3], energy), number(result.strategies[2], energy));
+}
+
 // The source stands above the band, which no tap can change. Behind the transformer it can.
 TEST(VoltVarControl, LowersTheVoltageBehindTheTapChanger) {
   for (const bool faces_load : {false, true}) {
