@@ -24,7 +24,7 @@ Solution search(Model& model, const Hints& hints, const Requirement& requirement
     strict = search(model, hints, first, options);
     if (missing.empty() || requirement.is_served(*strict)) return *std::move(strict);
   } catch (const InfeasibleError& failure) {
-    if (missing.empty() || !sizes.empty() || failure.reason != contradictory) throw;
+    if (missing.empty() || !sizes.empty() || !failure.is_proven) throw;
   }
   for (const int size : sizes) model.lb[size] = model.ub[size] = strict->x[size];
   for (const int column : missing) model.ub[column] = INF;

@@ -27,7 +27,7 @@ std::string in_words(HighsInt status) {
     case kHighsModelStatusModelEmpty:
       return "Optimal";
     case kHighsModelStatusInfeasible:
-      return contradictory;
+      return "contraintes incompatibles";
     case kHighsModelStatusUnbounded:
       return "coût non borné";
     case kHighsModelStatusUnboundedOrInfeasible:
@@ -273,7 +273,8 @@ Solution Solver::solve(const SolveOptions& options) {
   }
   const bool solved = status == kHighsModelStatusOptimal || status == kHighsModelStatusModelEmpty;
   if (!solved && !(is_limit(status) && has_point(highs))) {
-    throw InfeasibleError(programme_->model.name, in_words(status));
+    throw InfeasibleError(programme_->model.name, in_words(status),
+                          status == kHighsModelStatusInfeasible);
   }
   return programme_->solution(status, options);
 }
