@@ -123,6 +123,20 @@ Hours Hours::every(int days, int first, bool peak) const {
   return some;
 }
 
+Hours Hours::in_pieces() const {
+  constexpr int week = 7 * 24;
+  Hours pieces = *this;
+  while (pieces.of_day > week || of_day % pieces.of_day != 0) {
+    pieces.of_day = std::min(week, pieces.of_day - 1);
+  }
+  pieces.is_open = pieces.of_day < of_day;
+  pieces.day_weights.clear();
+  for (int hour = 0; hour < count(); hour += pieces.of_day) {
+    pieces.day_weights.push_back(weights[hour]);
+  }
+  return pieces;
+}
+
 Plant::Plant(const SizingProblem& problem, const Hours& hours) : problem_(problem), hours_(hours) {
   require_efficiency(problem.eta_ch, "eta_ch");
   require_efficiency(problem.eta_dis, "eta_dis");
@@ -183,8 +197,13 @@ void Plant::add_battery() {
   for (int hour = 0; hour < n; ++hour) {
     before.push_back(soc[hour % hours_.of_day == 0 ? hour + hours_.of_day - 1 : hour - 1]);
   }
-  model.add({{soc}, {before, -1.0}, {pc, -problem_.eta_ch}, {pd, 1 / problem_.eta_dis}},
-            Bounds::equal(0.0));
+  const int first =
+      model.add({{soc}, {before, -1.0}, {pc, -problem_.eta_ch}, {pd, 1 / problem_.eta_dis}},
+                Bounds::equal(0.0));
+  for (int hour = 0; hours_.is_open && hour < n; hour += hours_.of_day) {
+    model.row_lo[first + hour] = -INF;
+    model.row_hi[first + hour] = INF;
+  }
 }
 
 void Plant::add_gensets() {
