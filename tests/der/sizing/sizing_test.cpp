@@ -59,7 +59,8 @@ TEST(Sizing, OfAWholeYearDayByDay) {
   EXPECT_EQ(result.series.at("gi").size(), 365u);
 }
 
-// A list is no row of days to choose from. Half a connection would do, so the proof needs its parts.
+// A list is no row of days to choose from. Half a connection would do, so the proof needs its
+// parts.
 TEST(Sizing, OfMonthsInOneList) {
   SizingProblem problem{.load = {Series(2688, 40)}, .weights = {3}};
   problem.grid = "optional";
@@ -209,7 +210,8 @@ TEST(Sizing, Refusals) {
       {[](SizingProblem& p) {
          p.fixed = {{"dg_n", 0}};
        },
-       "InfeasibleError: sizing : pas de solution (charge non servie : 40.0 kW au pas 0 du jour 0)"},
+       "InfeasibleError: sizing : pas de solution (charge non servie : 40.0 kW au pas 0 du jour "
+       "0)"},
       {[](SizingProblem& p) {
          p.load = {{40, 9}};
          p.fixed = {{"bat_e", 0}, {"bat_p", 0}};
