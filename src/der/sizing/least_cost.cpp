@@ -170,7 +170,8 @@ Solution find(const SizingProblem& problem, const Hours& hours, Plant& plant, co
   if (parts.of_day < hours.of_day) {
     // What is stored for other days counts, and pieces don't know it.
     try {
-      Solution found = search(problem, hours, plant, Budget(budget.left() / 3), gap);
+      Plant whole(problem, hours);
+      Solution found = search(problem, hours, whole, Budget(budget.left() / 3), gap);
       const double most = found.gap;
       return judged(std::move(found), problem, parts, gap, most);
     } catch (const InfeasibleError& failure) {

@@ -90,6 +90,9 @@ Hours::Hours(const SizingProblem& problem) : day_weights(problem.weights) {
     append(wind, wind_days[day]);
     append(weights, Series(of_day, day_weights[day]));
   }
+  if (problem.grid == "none") return;
+  buying = every_hour(problem.costs.grid_import, count(), "grid_import");
+  selling = every_hour(problem.costs.grid_export, count(), "grid_export");
 }
 
 double Hours::year(const Series& values) const {
@@ -106,7 +109,8 @@ Days Hours::by_day(const Series& values) const {
 
 Hours Hours::every(int days, int first, bool peak) const {
   Hours some = *this;
-  for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights}) {
+  for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights,
+                         &some.buying, &some.selling}) {
     series->clear();
   }
   const auto add = [&](std::size_t day, double weight) {
@@ -116,6 +120,9 @@ Hours Hours::every(int days, int first, bool peak) const {
       some.sun.push_back(sun[hour]);
       some.wind.push_back(wind[hour]);
       some.weights.push_back(weight * weights[hour]);
+      if (buying.empty()) continue;
+      some.buying.push_back(buying[hour]);
+      some.selling.push_back(selling[hour]);
     }
   };
   for (std::size_t day = first; day < day_weights.size(); day += days) add(day, days);
@@ -223,12 +230,10 @@ void Plant::add_gensets() {
 void Plant::add_grid() {
   const SizingProblem& p = problem_;
   const int n = hours_.count();
-  const Series buying = every_hour(p.costs.grid_import, n, "grid_import");
-  const Series selling = every_hour(p.costs.grid_export, n, "grid_export");
   Series import_cost, export_cost;
   for (int hour = 0; hour < n; ++hour) {
-    import_cost.push_back(hours_.weights[hour] * buying[hour]);
-    export_cost.push_back(-hours_.weights[hour] * selling[hour]);
+    import_cost.push_back(hours_.weights[hour] * hours_.buying[hour]);
+    export_cost.push_back(-hours_.weights[hour] * hours_.selling[hour]);
   }
   grid =
       model.var("grid", 1,

@@ -26,7 +26,8 @@ struct Hours {
   bool is_open = false;  ///< a day may begin with more energy in the battery than it ends with
   Series day_weights;
   Series load;
-  Series sun, wind;  ///< kW for each kW installed
+  Series sun, wind;        ///< kW for each kW installed
+  Series buying, selling;  ///< F/kWh
   Series weights;
 };
 

@@ -50,12 +50,14 @@ TEST(Sizing, OfAWholeYearDayByDay) {
   SizingProblem problem{.load = Days(365, Series(8, 40)), .weights = Series(365, 1)};
   problem.load[200] = Series(8, 60);
   problem.grid = "fixed";
+  problem.costs.grid_import = Series(365 * 8, 110);
+  for (int hour = 0; hour < 8; ++hour) problem.costs.grid_import[300 * 8 + hour] = 210;
   problem.stress_day.clear();
   const SizingResult result = solve_sizing(problem);
   EXPECT_EQ(result.status, "Optimal");
   EXPECT_EQ(result.sizes.dg_n, 0);
   const double energy = 8 * (364 * 40 + 60);
-  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * energy, 10);
+  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * energy + 100 * 8 * 40, 10);
   EXPECT_EQ(result.series.at("gi").size(), 365u);
 }
 
