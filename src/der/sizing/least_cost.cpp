@@ -164,11 +164,11 @@ Solution plan_by_samples(const SizingProblem& problem, const Hours& hours, Plant
 
 Solution find(const SizingProblem& problem, const Hours& hours, Plant& plant, const Budget& budget,
               double gap) {
-  constexpr int many = 2500;  // hours
+  constexpr int many = 2500, too_many = 9000;  // hours
   if (hours.count() <= many) return search(problem, hours, plant, budget, gap);
   const Hours parts = hours.in_pieces();
-  if (parts.of_day < hours.of_day) {
-    // What is stored for other days counts, and pieces don't know it.
+  if (parts.of_day < hours.of_day && hours.count() < too_many) {
+    // What is stored for other weeks counts, and the parts don't know it.
     try {
       Plant whole(problem, hours);
       Solution found = search(problem, hours, whole, Budget(budget.left() / 3), gap);

@@ -107,7 +107,7 @@ Days Hours::by_day(const Series& values) const {
   return days;
 }
 
-Hours Hours::every(int days, int first, bool peak) const {
+Hours Hours::every(int days, int first, bool hardest) const {
   Hours some = *this;
   for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights,
                          &some.buying, &some.selling}) {
@@ -126,7 +126,10 @@ Hours Hours::every(int days, int first, bool peak) const {
     }
   };
   for (std::size_t day = first; day < day_weights.size(); day += days) add(day, days);
-  if (peak) add((std::ranges::max_element(load) - load.begin()) / of_day, 1);
+  if (hardest) {
+    add((std::ranges::max_element(load) - load.begin()) / of_day, 1);
+    add(day_weights.size() - 1, 1);
+  }
   return some;
 }
 

@@ -16,9 +16,9 @@ struct Hours {
   double year(const Series& values) const;
   /// One row for each day.
   Days by_day(const Series& values) const;
-  /// Every so many days from `first` on, each in the place of as many, and the day of the highest
-  /// load with `peak`.
-  Hours every(int days, int first, bool peak = false) const;
+  /// Every so many days from `first` on, each in the place of as many; with `hardest` also the day
+  /// of the highest load and the last one, which may be the bad day.
+  Hours every(int days, int first, bool hardest = false) const;
   /// Lists of many days in open pieces of at most a week, each in the place of a day.
   Hours in_pieces() const;
 
