@@ -20,8 +20,8 @@ struct Requirement {
 
 /// As `search`. Where the plan sheds load, one without the requirement shows how much has to be
 /// shed in any case, and a further one, which sheds no more than that, misses as little of the
-/// requirement as is worth its price. `first` is the budget of the first plan, `rest` that of the
-/// others.
+/// requirement as is worth its price. Where time runs out before that, the first plan stands.
+/// `first` is the budget of the first plan, `rest` that of the others.
 Solution search(Model& model, const Hints& hints, const Requirement& requirement,
                 const Budget& first, const Budget& rest, const SolveOptions& options);
 

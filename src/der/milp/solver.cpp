@@ -27,7 +27,7 @@ std::string in_words(HighsInt status) {
     case kHighsModelStatusModelEmpty:
       return "Optimal";
     case kHighsModelStatusInfeasible:
-      return contradictory;
+      return "contraintes incompatibles";
     case kHighsModelStatusUnbounded:
       return "coût non borné";
     case kHighsModelStatusUnboundedOrInfeasible:
@@ -172,20 +172,23 @@ struct Solver::Programme {
     require(Highs_setBasis(highs, basis.columns.data(), rows.data()), "base refusée");
   }
 
-  // One row over thousands of columns makes every step of the simplex method a long one.
-  bool has_long_row() const {
+  // One row over thousands of columns makes every step of the simplex method a long one, and one
+  // column in thousands of rows does that to interior points.
+  bool suits_interior_points() const {
     constexpr int many = 5000;
-    int longest = 0;
+    int longest_row = 0;
     for (int row = 0; row < model.rows(); ++row) {
-      longest = std::max(longest, model.row_start[row + 1] - model.row_start[row]);
+      longest_row = std::max(longest_row, model.row_start[row + 1] - model.row_start[row]);
     }
-    return longest > many;
+    std::vector<int> rows(model.columns());  // of each column
+    for (const int column : model.row_columns) ++rows[column];
+    return longest_row > many && std::ranges::max(rows) <= many;
   }
 
   // Interior points find the way from afar, the simplex method goes on from where it ended.
   void choose_method(const SolveOptions& options) {
     const bool linear = options.relaxed || options.held || model.integers() == 0;
-    const bool from_afar = linear && !is_near && !options.basis && has_long_row();
+    const bool from_afar = linear && !is_near && !options.basis && suits_interior_points();
     is_near = is_near || linear;
     require(Highs_setStringOptionValue(highs, "solver", from_afar ? "ipm" : "choose"), "solver");
   }
@@ -273,7 +276,8 @@ Solution Solver::solve(const SolveOptions& options) {
   }
   const bool solved = status == kHighsModelStatusOptimal || status == kHighsModelStatusModelEmpty;
   if (!solved && !(is_limit(status) && has_point(highs))) {
-    throw InfeasibleError(programme_->model.name, in_words(status));
+    throw InfeasibleError(programme_->model.name, in_words(status),
+                          status == kHighsModelStatusInfeasible);
   }
   return programme_->solution(status, options);
 }

@@ -10,15 +10,12 @@ namespace der::milp {
 /// A programme without a point that satisfies it, or none found in time.
 class InfeasibleError : public Error {
  public:
-  InfeasibleError(const std::string& model, std::string why)
+  InfeasibleError(const std::string& model, const std::string& why, bool proven)
       : Error(ErrorKind::runtime, "InfeasibleError", model + " : pas de solution (" + why + ")"),
-        reason(std::move(why)) {}
+        is_proven(proven) {}
 
-  const std::string reason;
+  const bool is_proven;  ///< there is none, however long one searches
 };
-
-/// Why a programme has no solution when its rows contradict each other.
-inline constexpr const char* contradictory = "contraintes incompatibles";
 
 /// How long a solve may take, s: less than its limit where the calculation has to be done sooner.
 double time_for_solve(double time_limit);

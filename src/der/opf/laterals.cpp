@@ -42,7 +42,8 @@ void Laterals::find_flow(const Branch& branch, const Series& v) {
     if (current == INF) {
       throw milp::InfeasibleError(programme_.model.name,
                                   texts::format("tension trop basse au noeud %s, pas %d",
-                                                {programme_.tree.names[branch.j], step}));
+                                                {programme_.tree.names[branch.j], step}),
+                                  true);
     }
     const Complex power = delivered + z * current;
     const double drop = 2 * (power * std::conj(z)).real() - std::norm(z) * current;

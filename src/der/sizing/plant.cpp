@@ -90,6 +90,9 @@ Hours::Hours(const SizingProblem& problem) : day_weights(problem.weights) {
     append(wind, wind_days[day]);
     append(weights, Series(of_day, day_weights[day]));
   }
+  if (problem.grid == "none") return;
+  buying = every_hour(problem.costs.grid_import, count(), "grid_import");
+  selling = every_hour(problem.costs.grid_export, count(), "grid_export");
 }
 
 double Hours::year(const Series& values) const {
@@ -104,9 +107,10 @@ Days Hours::by_day(const Series& values) const {
   return days;
 }
 
-Hours Hours::every(int days, int first, bool peak) const {
+Hours Hours::every(int days, int first, bool hardest) const {
   Hours some = *this;
-  for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights}) {
+  for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights,
+                         &some.buying, &some.selling}) {
     series->clear();
   }
   const auto add = [&](std::size_t day, double weight) {
@@ -116,11 +120,31 @@ Hours Hours::every(int days, int first, bool peak) const {
       some.sun.push_back(sun[hour]);
       some.wind.push_back(wind[hour]);
       some.weights.push_back(weight * weights[hour]);
+      if (buying.empty()) continue;
+      some.buying.push_back(buying[hour]);
+      some.selling.push_back(selling[hour]);
     }
   };
   for (std::size_t day = first; day < day_weights.size(); day += days) add(day, days);
-  if (peak) add((std::ranges::max_element(load) - load.begin()) / of_day, 1);
+  if (hardest) {
+    add((std::ranges::max_element(load) - load.begin()) / of_day, 1);
+    add(day_weights.size() - 1, 1);
+  }
   return some;
+}
+
+Hours Hours::in_pieces() const {
+  constexpr int week = 7 * 24;
+  Hours pieces = *this;
+  while (pieces.of_day > week || of_day % pieces.of_day != 0) {
+    pieces.of_day = std::min(week, pieces.of_day - 1);
+  }
+  pieces.is_open = pieces.of_day < of_day;
+  pieces.day_weights.clear();
+  for (int hour = 0; hour < count(); hour += pieces.of_day) {
+    pieces.day_weights.push_back(weights[hour]);
+  }
+  return pieces;
 }
 
 Plant::Plant(const SizingProblem& problem, const Hours& hours) : problem_(problem), hours_(hours) {
@@ -183,8 +207,13 @@ void Plant::add_battery() {
   for (int hour = 0; hour < n; ++hour) {
     before.push_back(soc[hour % hours_.of_day == 0 ? hour + hours_.of_day - 1 : hour - 1]);
   }
-  model.add({{soc}, {before, -1.0}, {pc, -problem_.eta_ch}, {pd, 1 / problem_.eta_dis}},
-            Bounds::equal(0.0));
+  const int first =
+      model.add({{soc}, {before, -1.0}, {pc, -problem_.eta_ch}, {pd, 1 / problem_.eta_dis}},
+                Bounds::equal(0.0));
+  for (int hour = 0; hours_.is_open && hour < n; hour += hours_.of_day) {
+    model.row_lo[first + hour] = -INF;
+    model.row_hi[first + hour] = INF;
+  }
 }
 
 void Plant::add_gensets() {
@@ -204,12 +233,10 @@ void Plant::add_gensets() {
 void Plant::add_grid() {
   const SizingProblem& p = problem_;
   const int n = hours_.count();
-  const Series buying = every_hour(p.costs.grid_import, n, "grid_import");
-  const Series selling = every_hour(p.costs.grid_export, n, "grid_export");
   Series import_cost, export_cost;
   for (int hour = 0; hour < n; ++hour) {
-    import_cost.push_back(hours_.weights[hour] * buying[hour]);
-    export_cost.push_back(-hours_.weights[hour] * selling[hour]);
+    import_cost.push_back(hours_.weights[hour] * hours_.buying[hour]);
+    export_cost.push_back(-hours_.weights[hour] * hours_.selling[hour]);
   }
   grid =
       model.var("grid", 1,

@@ -16,14 +16,18 @@ struct Hours {
   double year(const Series& values) const;
   /// One row for each day.
   Days by_day(const Series& values) const;
-  /// Every so many days from `first` on, each in the place of as many, and the day of the highest
-  /// load with `peak`.
-  Hours every(int days, int first, bool peak = false) const;
+  /// Every so many days from `first` on, each in the place of as many; with `hardest` also the day
+  /// of the highest load and the last one, which may be the bad day.
+  Hours every(int days, int first, bool hardest = false) const;
+  /// Lists of many days in open pieces of at most a week, each in the place of a day.
+  Hours in_pieces() const;
 
-  int of_day;  ///< hours that a day has
+  int of_day;            ///< hours that a day has
+  bool is_open = false;  ///< a day may begin with more energy in the battery than it ends with
   Series day_weights;
   Series load;
-  Series sun, wind;  ///< kW for each kW installed
+  Series sun, wind;        ///< kW for each kW installed
+  Series buying, selling;  ///< F/kWh
   Series weights;
 };
 

@@ -50,13 +50,27 @@ TEST(Sizing, OfAWholeYearDayByDay) {
   SizingProblem problem{.load = Days(365, Series(8, 40)), .weights = Series(365, 1)};
   problem.load[200] = Series(8, 60);
   problem.grid = "fixed";
+  problem.costs.grid_import = Series(365 * 8, 110);
+  for (int hour = 0; hour < 8; ++hour) problem.costs.grid_import[300 * 8 + hour] = 210;
   problem.stress_day.clear();
   const SizingResult result = solve_sizing(problem);
   EXPECT_EQ(result.status, "Optimal");
   EXPECT_EQ(result.sizes.dg_n, 0);
   const double energy = 8 * (364 * 40 + 60);
-  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * energy, 10);
+  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * energy + 100 * 8 * 40, 10);
   EXPECT_EQ(result.series.at("gi").size(), 365u);
+}
+
+// A list is no row of days to choose from. Half a connection would do, so the proof needs its
+// parts.
+TEST(Sizing, OfMonthsInOneList) {
+  SizingProblem problem{.load = {Series(2688, 40)}, .weights = {3}};
+  problem.grid = "optional";
+  problem.stress_day.clear();
+  const SizingResult result = solve_sizing(problem, {.time_limit = 15});
+  EXPECT_EQ(result.status, "Optimal");
+  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * 3 * 2688 * 40, 10);
+  EXPECT_EQ(result.series.at("gi").front().size(), 2688u);
 }
 
 // One set of 50 kW can supply 48 kW, but not hold a tenth of it ready as well.
@@ -197,6 +211,24 @@ TEST(Sizing, Refusals) {
        "ValueError: grid_import"},
       {[](SizingProblem& p) {
          p.fixed = {{"dg_n", 0}};
+       },
+       "InfeasibleError: sizing : pas de solution (charge non servie : 40.0 kW au pas 0 du jour "
+       "0)"},
+      {[](SizingProblem& p) {
+         p.load = {{40, 9}};
+         p.fixed = {{"bat_e", 0}, {"bat_p", 0}};
+       },
+       "InfeasibleError: sizing : pas de solution (charge non servie : 9.0 kW au pas 1 du jour 0 ; "
+       "un groupe ne descend pas sous 15.0 kW)"},
+      {[](SizingProblem& p) {
+         p.load = {{48}};
+         p.fixed = {{"bat_e", 0}, {"bat_p", 0}, {"dg_n", 1}};
+       },
+       "InfeasibleError: sizing : pas de solution (réserve tournante incomplète : il manque 2.8 kW "
+       "au pas 0 du jour 0)"},
+      {[](SizingProblem& p) {
+         p.fixed = {{"bat_p", 0}, {"dg_n", 1}};
+         p.firm_margin = 1;
        },
        "InfeasibleError: sizing : pas de solution (contraintes incompatibles)"},
   };
