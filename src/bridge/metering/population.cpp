@@ -56,13 +56,10 @@ double share_of_thieves(const Station& station, const Settings& settings) {
 }
 
 // How many customers of each station steal. What is less than one at a station is played for with
-// what the stations before have left: the winner takes it all, but no more than one. So as many
-// steal as are asked for, and a station of one customer has a thief as rarely as it should.
+// what the stations before have left: the winner takes it all, but no more than one. So their total
+// is rounded once, and a station of one customer seldom has a thief, wherever it stands.
 std::vector<int> count_thieves(const std::vector<Station>& stations, const Settings& settings) {
-  // No customer has this stream. With it the usual seed finds the thieves of small villages where
-  // they were when the stations' order alone decided.
-  constexpr std::uint64_t stream = ~std::uint64_t{26};
-  Random random(settings.seed, stream);
+  Random random(settings.seed, ~std::uint64_t{0});  // no customer has this stream
   std::vector<int> counts(stations.size());
   std::size_t holder = 0;
   double left_over = 0;  // of the holder
@@ -73,7 +70,8 @@ std::vector<int> count_thieves(const std::vector<Station>& stations, const Setti
     const double part = wanted - counts[place];
     const double both = left_over + part;
     if (both < 1) {
-      if (random.uniform() * both < part) holder = place;
+      const bool holder_wins = random.uniform() * both < left_over;
+      if (!holder_wins) holder = place;
       left_over = both;
     } else {
       const bool holder_wins = random.uniform() * (2 - both) < 1 - part;
@@ -82,7 +80,7 @@ std::vector<int> count_thieves(const std::vector<Station>& stations, const Setti
       left_over = both - 1;
     }
   }
-  if (random.uniform() < left_over) ++counts[holder];
+  counts[holder] = static_cast<int>(rounded(counts[holder] + left_over));
   return counts;
 }
 

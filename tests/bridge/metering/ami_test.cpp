@@ -106,6 +106,17 @@ TEST(Ami, SmallStationsShareTheirThieves) {
   EXPECT_EQ(kpi(village.run(), "clients fraudeurs (simulés)"), 0.03 * 15 * 20 + 15);
 }
 
+// Chance only decides between stations.
+TEST(Ami, AStationAloneHasItsRoundedShareOfThieves) {
+  for (const auto& [customers, thieves] : {std::pair{"10", 0}, {"50", 2}, {"150", 4}}) {
+    for (const char* seed : {"1", "2", "3", "4", "5"}) {
+      Village village(element("customers", customers));
+      village.drawing.header("ami-days", "2").header("ami-seed", seed);
+      EXPECT_EQ(kpi(village.run(), "clients fraudeurs (simulés)"), thieves) << customers;
+    }
+  }
+}
+
 // Wherever it stands: here each follows 99 houses. Of 400 mills 12 are to be expected.
 TEST(Ami, AMillStealsAsRarelyAsAHouse) {
   int all = 0;
