@@ -168,24 +168,33 @@ void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network)
   }
 }
 
-// Sources that hold another voltage than the grid gives them swap reactive power with it, and leave
-// their voltage when it is gone.
+// Sources that hold another voltage than the grid gives them exchange reactive power with it, and
+// leave their voltage when it is gone.
 void warn_of_voltages(const Codes& codes, const Tests& tests, const Bench& bench,
                       Network& network) {
   constexpr double much = 0.4;  // of the sources' ratings
   double ratings = 0;
   for (const int device : bench.forming) ratings += bench.rating(device);
-  const double mvar = bench.q_swapped * bench.rms.sb;
+  const double mvar = std::abs(bench.q_pcc) * bench.rms.sb;
   const bool has_left = std::ranges::any_of(codes, [&](const std::string& code) {
     return std::ranges::any_of(tests[code].checks, [](const Check& check) {
       return !check.ok && check.name.starts_with("tension");
     });
   });
-  if (!has_left || mvar <= much * ratings) return;
+  if (!has_left || ratings == 0 || mvar <= much * ratings) return;
+  std::vector<std::string> voltages;
+  try {
+    for (const double kv : bench.calm_voltages()) {
+      const int device = bench.forming[voltages.size()];
+      voltages.push_back(bench.rms.sim.devices.name(device) + " " + numbers::significant(kv, 6));
+    }
+  } catch (const Error&) {
+    return;  // nothing to advise
+  }
   network.warnOnce(texts::format(
       "%s Mvar échangés entre le réseau et les sources de l'îlot, dont la tension change à "
-      "l'ouverture : leur donner pour V (kV) la tension que le load flow montre là sans elles",
-      {numbers::fixed(mvar, 1)}));
+      "l'ouverture : leur donner pour V (kV) %s",
+      {numbers::fixed(mvar, 1), texts::enumeration(std::move(voltages))}));
 }
 
 const char* word(bool truth) { return truth ? "true" : "false"; }

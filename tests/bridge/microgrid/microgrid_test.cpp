@@ -160,7 +160,8 @@ TEST(Microgrid, SaysWhereABatteryHoldsTooLittleForItsPower) {
 
 // 20 V less than the grid gives it, behind 0.1 ohm: 20 kV * 0.02 kV / 0.1 ohm = 4 Mvar.
 TEST(Microgrid, SaysWhichVoltageItsSourcesNeed) {
-  for (const auto& [V, warning] : {std::pair{"20", ""}, {"19.98", "4.0 Mvar échangés"}}) {
+  for (const auto& [V, warning] :
+       {std::pair{"20", ""}, {"19.98", "leur donner pour V (kV) PVbus4 20"}}) {
     Island island("T1", "");
     island.drawing.add("PVbus", "<Pgen>1</Pgen><Sn>4</Sn><D>2</D>" + element("V", V), "I", "N");
     island.run();
