@@ -108,4 +108,8 @@ TEST(Remarks, NameSettingsThatCountOtherwiseThanWritten) {
   }
 }
 
+TEST(Remarks, TakeAHouseWithASolarRoofForALoad) {
+  EXPECT_EQ(message("dynamics", "PQbus", "<Pload>1</Pload><Pgen>0.1</Pgen>"), "");
+}
+
 }  // namespace
