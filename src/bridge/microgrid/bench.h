@@ -39,7 +39,7 @@ class Bench {
   int pcc;                   ///< the coupling's line
   std::vector<bool> island;  ///< by bus: what hangs on the coupling's far end
   double p_pcc;  ///< what the grid gives to the island, pu; negative when the island exports
-  double q_pcc;  ///< the same for reactive power
+  double q_swapped = 0;  ///< reactive power that the grid and the sources below give each other, pu
   std::vector<int> forming;    ///< places of the island's devices that set its frequency
   std::vector<int> following;  ///< and of those that follow it
   /// What consumers draw, pu: of each busbar of the island together, at one of its buses.

@@ -168,20 +168,20 @@ void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network)
   }
 }
 
-// Sources that hold another voltage than the grid gives them exchange reactive power with it, and
-// leave their voltage when it is gone.
+// Sources that hold another voltage than the grid gives them swap reactive power with it, and leave
+// their voltage when it is gone.
 void warn_of_voltages(const Codes& codes, const Tests& tests, const Bench& bench,
                       Network& network) {
   constexpr double much = 0.4;  // of the sources' ratings
   double ratings = 0;
   for (const int device : bench.forming) ratings += bench.rating(device);
-  const double mvar = std::abs(bench.q_pcc) * bench.rms.sb;
+  const double mvar = bench.q_swapped * bench.rms.sb;
   const bool has_left = std::ranges::any_of(codes, [&](const std::string& code) {
     return std::ranges::any_of(tests[code].checks, [](const Check& check) {
       return !check.ok && check.name.starts_with("tension");
     });
   });
-  if (!has_left || ratings == 0 || mvar <= much * ratings) return;
+  if (!has_left || mvar <= much * ratings) return;
   std::vector<std::string> voltages;
   try {
     for (const double kv : bench.calm_voltages()) {
