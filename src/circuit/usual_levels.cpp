@@ -17,7 +17,7 @@ using Levels = std::vector<double>;
 // that are close together tells most: what a drawing has besides is found in the others.
 const Levels practices[] = {
     // France
-    {0.4, 3.3, 5.5, 10, 15, 20, 45, 63, 90, 150, 225, 400},
+    {0.4, 3.3, 5.5, 6.6, 10, 15, 20, 45, 63, 90, 150, 225, 400},
     // Belgium
     {0.4, 6, 11, 15, 36, 70, 150, 220, 380},
     // Switzerland
