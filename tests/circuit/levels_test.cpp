@@ -194,6 +194,7 @@ TEST(Levels, AreThoseThatNetworksUsuallyHave) {
       {120, 120, {120 / 26.4, 25 / 0.6}, {120, 25, 0.6}},
       {154, 154, {154 / 23., 22.9 / 0.38}, {154, 22.9, 0.38}},
       {20, 20, {20 / 6.9, 6.6 / 0.4}, {20, 6.6, 0.4}},
+      {15, 15, {15 / 0.242}, {15, 0.23}},
   };
   for (const auto& [voltage, base, ratios, levels] : cases) {
     Network network;
