@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "circuit/network.h"
 #include "machines/dfig.h"
@@ -40,8 +41,8 @@ struct Capability {
   std::optional<double> efd(const BusValues& values) const;
 };
 
-/// Writes the limits of a solved generator, and warns of a limit that it has reached and of values
-/// beyond its data.
-void report(const Capability& generator);
+/// Writes the limits of solved generators, and warns of limits that they have reached and of values
+/// beyond their data.
+void report(const std::vector<Capability>& generators, Network& network);
 
 }  // namespace capability

@@ -263,7 +263,8 @@ TEST_F(GeneratorBehindAReactance, WithoutLimitsOnlyMoreThanItsRatingIsNamed) {
   g.extra = {{"Sn", 40}};
   grid.regulate();
   EXPECT_EQ(grid.warnings.back(),
-            "G : tient sa tension avec 52.500 Mvar, au-delà de Sn = 40.000 MVA (sans qlimMode)");
+            "tension tenue avec plus de réactif que Sn, sans qlimMode : G (52.500 Mvar, Sn = "
+            "40.000 MVA)");
 }
 
 }  // namespace
