@@ -95,6 +95,29 @@ TEST(DistanceOnALine, HealthyFeederStaysStill) {
   }
 }
 
+// Through a transformer with an earthed neutral, an earth fault draws current from an end without a
+// source, too.
+TEST(DistanceOnALine, EarthedTransformerWithoutASource) {
+  const std::pair<const char*, const char*> cases[] = {{"M", "zone 1"}, {"L", "zone 1"}, {"B", ""}};
+  for (const auto& [place, zone] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "110000");
+    drawing.add("SlackBus", element("Xd", "5") + element("X0", "5"), "A", "N");
+    const std::string half = element("R_X", "[1, 4]") + element("R0", "3") + element("X0", "12");
+    drawing.add("Impedance", half, "A", "M");
+    drawing.add("Impedance", half, "M", "L");
+    drawing.add("Switch", element("protType", "distance") + element("dZ1", "[2, 8]"), "B", "L");
+    drawing.add("Impedance",
+                element("R_X", "[1, 36]") + element("R0", "1") + element("X0", "36") +
+                    element("zeroSequence", "groundIn"),
+                "B", "C");
+    drawing.add("PQbus", "", "C", "N");
+    const ComputedFault fault(drawing, "1ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_EQ(result->devices[0].info, zone) << place;
+  }
+}
+
 /// A fault at a point of a drawing, at once or through a resistance that is drawn there.
 ComputedFault three_phase_fault(Drawing drawing, const std::string& place, bool is_resistive) {
   if (is_resistive) drawing.add("Resistor", element("R", "1") + element("R0", "1"), place, "end");
