@@ -289,6 +289,28 @@ TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
   }
 }
 
+// Closed breakers join two secondary windings on a busbar, which lies outside all the same.
+TEST(DifferentialOfATransformer, TwoWindingsOnOneBusbar) {
+  const std::pair<const char*, bool> cases[] = {{"M", true}, {"L", false}, {"F", false}};
+  for (const auto& [place, is_inside] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "2"), "H", "N");
+    drawing.add("Switch", element("protType", "tdiff") + element("diffTrafo", "T"), "H", "H1");
+    const std::string winding = element("trafoName", "T") + element("R_X", "[0, 1]");
+    drawing.add("Impedance", winding, "H1", "M");
+    for (const std::string secondary : {"L1", "L2"}) {
+      drawing.add("Impedance", winding, "M", secondary);
+      drawing.add("Switch", "", secondary, "L");
+    }
+    drawing.add("Switch", "", "L", "F");
+    drawing.add("Impedance", element("R_X", "[1, 1]"), "F", "E");
+    const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_EQ(result->devices[0].internal, is_inside) << place;
+  }
+}
+
 // Converters alone hold no voltage at the fault, and the relay in front of it still sees it ahead.
 TEST(DistanceOnALine, ConvertersFeedACloseFault) {
   Drawing drawing;
