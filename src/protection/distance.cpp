@@ -53,10 +53,12 @@ bool holds(const Zone& zone, Complex Z) {
   return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
 }
 
-// Up to the voltage `at_terminals`, a fault counts as being at the relay's own terminals.
+// Up to the voltage `at_terminals`, or within 1 % of the first zone, a fault counts as being at the
+// relay's own terminals: the resistance of contacts lies beside the zones of a line without any.
 const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, double at_terminals) {
   if (zones.empty()) return nullptr;
-  if (std::abs(loop.V) < at_terminals) return &zones.front();
+  const double of_reach = 0.01 * std::abs(zones.front().Z * loop.I);
+  if (std::abs(loop.V) < std::max(at_terminals, of_reach)) return &zones.front();
   for (const Zone& zone : zones) {
     if (holds(zone, loop.V / loop.I)) return &zone;
   }
