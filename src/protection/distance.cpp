@@ -68,13 +68,13 @@ const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, doub
 double three_phase_current(const Fault& fault) { return fault.result.all.front().second; }
 
 // A converter feeds the same current as before the fault, and an earthed transformer without a
-// source earth current alone. There, the voltage before the fault tells the direction. Where the
-// neutral limits the fault, earth current alone comes from healthy cables, and tells nothing.
+// source earth current alone. There, the voltage before the fault tells the direction. In a network
+// that isn't effectively earthed, earth current alone comes from healthy cables, and tells nothing.
 bool is_ahead(const Fault& fault, const Dipole& breaker, const Loop& loop, Complex z1) {
   const int direction = fault.direction(breaker);
   if (direction != 0) return direction > 0;
-  const bool is_limited = fault.result.Ik < 0.5 * three_phase_current(fault);
-  const Complex I = is_limited ? fault.values(breaker).Iseq[1] : loop.I;
+  const bool is_earthed = fault.result.Ik > 0.6 * three_phase_current(fault);
+  const Complex I = is_earthed ? loop.I : fault.values(breaker).Iseq[1];
   return fault.feeds(I, breaker.portIn, fault.result.Ik) &&
          (loop.V_before / I * std::conj(z1)).real() > 0;
 }
