@@ -12,16 +12,17 @@ std::optional<Complex> impedance(const Dipole& settings, std::string_view key) {
 
 /// The loop that the fault closes, as the relay measures it.
 struct Loop {
-  Complex V, I;
+  Complex V, V_before, I;
   Complex I_phase;  ///< of a faulted phase
 };
 
 Loop faulted_loop(const Fault& fault, const Port& terminal, const FaultValues& values, Complex k0) {
   const auto V = fault.result.phase_voltages(terminal);
+  const auto before = phases({0, fault.result.voltage_before(terminal), 0});
   const auto& I = values.I;
-  if (fault.result.type == "1ph") return {V[0], I[0] + k0 * (I[0] + I[1] + I[2]), I[0]};
+  if (fault.result.type == "1ph") return {V[0], before[0], I[0] + k0 * (I[0] + I[1] + I[2]), I[0]};
   const int k = fault.result.type == "3ph" ? 0 : 1;  // loop a-b, or b-c of a two-phase fault
-  return {V[k] - V[k + 1], I[k] - I[k + 1], I[k]};
+  return {V[k] - V[k + 1], before[k] - before[k + 1], I[k] - I[k + 1], I[k]};
 }
 
 struct Zone {
@@ -52,24 +53,30 @@ bool holds(const Zone& zone, Complex Z) {
   return std::abs(Z - zone.Z / 2.0) <= std::abs(zone.Z) / 2;
 }
 
-// Up to the voltage `at_terminals`, a fault counts as being at the relay's own terminals.
+// Up to the voltage `at_terminals`, or within 1 % of the first zone, a fault counts as being at the
+// relay's own terminals: the resistance of contacts lies beside the zones of a line without any.
 const Zone* tripping_zone(const std::vector<Zone>& zones, const Loop& loop, double at_terminals) {
   if (zones.empty()) return nullptr;
-  if (std::abs(loop.V) < at_terminals) return &zones.front();
+  const double of_reach = 0.01 * std::abs(zones.front().Z * loop.I);
+  if (std::abs(loop.V) < std::max(at_terminals, of_reach)) return &zones.front();
   for (const Zone& zone : zones) {
     if (holds(zone, loop.V / loop.I)) return &zone;
   }
   return nullptr;
 }
 
-// Beside a converter, which feeds the same current as before the fault, the voltage before it tells
-// the direction.
-bool is_ahead(const Fault& fault, const Dipole& breaker, Complex z1) {
+double three_phase_current(const Fault& fault) { return fault.result.all.front().second; }
+
+// A converter feeds the same current as before the fault, and an earthed transformer without a
+// source earth current alone. There, the voltage before the fault tells the direction. In a network
+// that isn't effectively earthed, earth current alone comes from healthy cables, and tells nothing.
+bool is_ahead(const Fault& fault, const Dipole& breaker, const Loop& loop, Complex z1) {
   const int direction = fault.direction(breaker);
   if (direction != 0) return direction > 0;
-  const Complex I = fault.values(breaker).Iseq[1];
+  const bool is_earthed = fault.result.Ik > 0.6 * three_phase_current(fault);
+  const Complex I = is_earthed ? loop.I : fault.values(breaker).Iseq[1];
   return fault.feeds(I, breaker.portIn, fault.result.Ik) &&
-         (fault.result.voltage_before(breaker.portIn) / I * std::conj(z1)).real() > 0;
+         (loop.V_before / I * std::conj(z1)).real() > 0;
 }
 
 // Relays don't start below a least current. A healthy cable carries less during an earth fault
@@ -77,8 +84,7 @@ bool is_ahead(const Fault& fault, const Dipole& breaker, Complex z1) {
 bool starts(const Device& device, const Fault& fault, const Loop& loop) {
   const double I = std::min(std::abs(loop.I_phase), std::abs(loop.I));
   if (device.ct) return I > 0.2 * device.ct->ipn;
-  const double three_phase = fault.result.all.front().second;
-  return fault.feeds(I, device.breaker->portIn, three_phase, 0.01);
+  return fault.feeds(I, device.breaker->portIn, three_phase_current(fault), 0.01);
 }
 
 }  // namespace
@@ -108,7 +114,7 @@ void distance(Device& device, const FaultValues& values, const Fault& fault,
   // current in two phases.
   const double at_terminals = 7 * std::abs(settings.Z()) * fault.result.Ik;
   const Zone* zone = tripping_zone(enabled, loop, at_terminals);
-  if (zone && is_ahead(fault, settings, z1) && starts(device, fault, loop)) {
+  if (zone && is_ahead(fault, settings, loop, z1) && starts(device, fault, loop)) {
     device.trip(zone->delay, "zone " + std::to_string(zone->number));
   }
 }

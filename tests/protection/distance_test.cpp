@@ -120,16 +120,20 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
   }
 }
 
-// The voltage on the line's side of a breaker is 0, and the relay measures the breaker alone. On a
-// short cable without resistance that lies beside every zone.
-TEST_F(Distance, FaultAtTheOwnLineTerminalOfAShortCable) {
-  for (const double direction : {1, -1}) {
-    relay(1e-4 * direction, {{"dZ1", Value::Numbers{0, 0.05}}});
-    values.back() = {.I = phases({0, direction * I, 0}), .Iseq = {0, direction * I, 0}};
+// The voltage at the beginning of a line is 0, and the relay measures just the breaker, or some
+// isolators and meters, too. On a line without resistance that lies beside every zone.
+TEST_F(Distance, FaultAtTheOwnLineTerminal) {
+  for (const auto& [contacts, X] : {std::pair(1, 0.005), std::pair(8, 1.0)}) {
+    for (const double direction : {1, -1}) {
+      relay(1e-4 * contacts * direction, {{"dZ1", Value::Numbers{0, X}}});
+      values.back() = {.I = phases({0, direction * I, 0}), .Iseq = {0, direction * I, 0}};
+    }
   }
   const auto devices = evaluate().devices;
-  EXPECT_EQ(devices[0].info, "zone 1");
-  EXPECT_EQ(devices[1].t, INF);
+  for (std::size_t k = 0; k < devices.size(); k += 2) {
+    EXPECT_EQ(devices[k].info, "zone 1") << k;
+    EXPECT_EQ(devices[k + 1].t, INF) << k;
+  }
 }
 
 TEST_F(Distance, OnlyCurrentOfTheFaultIsMeasured) {

@@ -95,6 +95,29 @@ TEST(DistanceOnALine, HealthyFeederStaysStill) {
   }
 }
 
+// Through a transformer with an earthed neutral, an earth fault draws current from an end without a
+// source, too.
+TEST(DistanceOnALine, EarthedTransformerWithoutASource) {
+  const std::pair<const char*, const char*> cases[] = {{"M", "zone 1"}, {"L", "zone 1"}, {"B", ""}};
+  for (const auto& [place, zone] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "110000");
+    drawing.add("SlackBus", element("Xd", "5") + element("X0", "5"), "A", "N");
+    const std::string half = element("R_X", "[1, 4]") + element("R0", "3") + element("X0", "12");
+    drawing.add("Impedance", half, "A", "M");
+    drawing.add("Impedance", half, "M", "L");
+    drawing.add("Switch", element("protType", "distance") + element("dZ1", "[2, 8]"), "B", "L");
+    drawing.add("Impedance",
+                element("R_X", "[1, 36]") + element("R0", "1") + element("X0", "36") +
+                    element("zeroSequence", "groundIn"),
+                "B", "C");
+    drawing.add("PQbus", "", "C", "N");
+    const ComputedFault fault(drawing, "1ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_EQ(result->devices[0].info, zone) << place;
+  }
+}
+
 /// A fault at a point of a drawing, at once or through a resistance that is drawn there.
 ComputedFault three_phase_fault(Drawing drawing, const std::string& place, bool is_resistive) {
   if (is_resistive) drawing.add("Resistor", element("R", "1") + element("R0", "1"), place, "end");
@@ -263,6 +286,28 @@ TEST(DifferentialOfATransformer, SeesFaultsAtTheEndThatLiesInside) {
         }
       }
     }
+  }
+}
+
+// Closed breakers join two secondary windings on a busbar, which lies outside all the same.
+TEST(DifferentialOfATransformer, TwoWindingsOnOneBusbar) {
+  const std::pair<const char*, bool> cases[] = {{"M", true}, {"L", false}, {"F", false}};
+  for (const auto& [place, is_inside] : cases) {
+    Drawing drawing;
+    drawing.header("grid-voltage", "20000");
+    drawing.add("SlackBus", element("Xd", "2"), "H", "N");
+    drawing.add("Switch", element("protType", "tdiff") + element("diffTrafo", "T"), "H", "H1");
+    const std::string winding = element("trafoName", "T") + element("R_X", "[0, 1]");
+    drawing.add("Impedance", winding, "H1", "M");
+    for (const std::string secondary : {"L1", "L2"}) {
+      drawing.add("Impedance", winding, "M", secondary);
+      drawing.add("Switch", "", secondary, "L");
+    }
+    drawing.add("Switch", "", "L", "F");
+    drawing.add("Impedance", element("R_X", "[1, 1]"), "F", "E");
+    const ComputedFault fault(drawing, "3ph", drawing.port_on(place));
+    const auto result = protection::evaluate(fault.network, fault.result, fault.elements);
+    EXPECT_EQ(result->devices[0].internal, is_inside) << place;
   }
 }
 

@@ -145,4 +145,36 @@ TEST(Selectivity, BreakerThatDoesNotSeeTheFault) {
   }
 }
 
+// Of two ways to the fault, one is longer.
+TEST(Selectivity, BlindBreakerWithMostCurrentIsNamed) {
+  for (const char* drawn_first : {"near", "far"}) {
+    Breakers drawing;
+    drawing.source("A");
+    drawing.breaker("Q1", 0.5, "A", "B");
+    drawing.line("B", "C");
+    drawing.line("C", "far1");
+    drawing.line("C", "near1");
+    drawing.line("far1", "far");
+    for (const char* way : {drawn_first, drawn_first == std::string("far") ? "near" : "far"}) {
+      drawing.breaker(way, 0.1, way == std::string("far") ? "far" : "near1", "D", "90000");
+    }
+    EXPECT_EQ(
+        drawing.warnings("D"),
+        Texts{"sélectivité : Q1 déclenche à 0.500 s, car near, plus proche du défaut, ne déclenche "
+              "pas"})
+        << drawn_first;
+  }
+}
+
+// In an isolated network without capacitances, converters feed the generators all the same.
+TEST(Selectivity, EarthFaultWithoutCurrent) {
+  Breakers drawing;
+  drawing.source("A");
+  drawing.breaker("Q1", 0.5, "A", "B");
+  drawing.add("PVbus", element("derType", "wind") + element("Sn", "14"), "B", "N");
+  drawing.breaker("Q2", 0.1, "A", "C", "90000");
+  drawing.line("C", "D");
+  EXPECT_EQ(drawing.warnings("C", "1ph"), Texts{});
+}
+
 }  // namespace
