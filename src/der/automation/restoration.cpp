@@ -146,16 +146,19 @@ bool Restoration::is_possible(const Transfer& transfer, const Supply& supply) co
 bool Restoration::make_way(const Transfer& transfer) {
   const bool is_open = !course_.supply.closed[transfer.device];
   std::erase(ways_back_, transfer.device);
+  const auto ends_there = [&](int number) {
+    const Zones::Device& ends = situation_.zones.devices[number];
+    return int{transfer.supplied[ends.a]} + int{transfer.supplied[ends.b]};
+  };
   Supply supply = course_.supply;
   supply.closed[transfer.device] = false;
   situation_.cut_off(supply);
   std::vector<int> ties;
   std::vector<int> joints;
   for (const int number : ways_back_) {
-    const Zones::Device& ends = situation_.zones.devices[number];
     if (!situation_.normal.closed[number]) {
       ties.push_back(number);
-    } else if (transfer.supplied[ends.a] && transfer.supplied[ends.b]) {
+    } else if (ends_there(number) == 2) {
       joints.push_back(number);
       supply.closed[number] = true;
     }
@@ -163,7 +166,8 @@ bool Restoration::make_way(const Transfer& transfer) {
   // Waits until the crew stands at the switch, so that nobody is long without supply.
   const double delay = is_open ? phase_.per_operation : 0;
   for (const int number : ties) {
-    if (is_possible(transfer, supply)) break;
+    // One without voltage would lead it on, to wherever.
+    if (ends_there(number) == 0 && is_possible(transfer, supply)) continue;
     supply.closed[number] = false;
     situation_.cut_off(supply);
     take_back(number, delay);
