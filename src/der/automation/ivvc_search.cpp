@@ -56,7 +56,10 @@ double golden_section(const Curve& value_at, ReactiveRange range) {
       value_b = value_at(b);
     }
   }
-  return std::midpoint(low, high);
+  // Beyond a voltage limit the value rises so steeply that the middle may be worse.
+  const double middle = std::midpoint(low, high);
+  if (value_at(middle) <= std::min(value_a, value_b)) return middle;
+  return value_a < value_b ? a : b;
 }
 
 class Search {

@@ -118,13 +118,16 @@ TEST(VoltVarControl, SavesEnergyAtTheLowestVoltage) {
   EXPECT_LT(central.p_load[0], 0.93 * 600);
 }
 
-// What the inverter supplies in the first hour must not hold the tap up in the second.
+// What the inverter supplies in one hour must not hold the tap up in the next, nor may it bring the
+// voltage a little beyond its limit.
 TEST(VoltVarControl, InvertersHoldUpNoVoltageThatSavesEnergy) {
   Feeder feeder = long_line();
   feeder.add_der({.bus = "B", .s_kva = 1500});
-  const IVVCResult result = run_ivvc(feeder, {0.5, 1}, {}, {}, {.cvr = true, .zip_ = {1, 0, 0}});
+  const IVVCResult result =
+      run_ivvc(feeder, {0.3, 0.5, 0.6, 0.7, 0.8, 1}, {}, {}, {.cvr = true, .zip_ = {1, 0, 0}});
   const char* energy = "énergie appelée au poste (kWh)";
   EXPECT_LT(number(result.strategies[3], energy), number(result.strategies[2], energy));
+  EXPECT_EQ(number(result.strategies[3], "heures hors plage (h)"), 0);
 }
 
 // The source stands above the band, which no tap can change. Behind the transformer it can.
