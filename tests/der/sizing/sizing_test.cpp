@@ -248,6 +248,8 @@ TEST(Sizing, Refusals) {
        },
        "InfeasibleError: sizing : pas de solution (réserve tournante incomplète : il manque 2.8 kW "
        "au pas 0 du jour 0)"},
+      {[](SizingProblem& p) { p.min_renewable = 0.5; },
+       "InfeasibleError: sizing : pas de solution (part renouvelable inférieure à 50 %)"},
       {[](SizingProblem& p) {
          p.fixed = {{"bat_p", 0}, {"dg_n", 1}};
          p.firm_margin = 1;
