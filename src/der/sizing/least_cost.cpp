@@ -65,7 +65,7 @@ Series plan_by_parts(const SizingProblem& problem, const Hours& parts, const Pla
   const int count = static_cast<int>(parts.day_weights.size());
   const double stored = x[plant.soc.back()];
   Budget share = budget;
-  share.found();  // all of it has to do for every part
+  share.found();  // a part takes more than its own only while it has no plan
   for (int day = 0; day < count && budget.left() > 0; ++day) {
     Hours alone = parts.every(count, day);
     alone.is_open = false;
@@ -86,13 +86,14 @@ Series plan_by_parts(const SizingProblem& problem, const Hours& parts, const Pla
         }
       }
     } catch (const InfeasibleError&) {
-      // The others may need no more.
+      // The rest may still go together.
     }
   }
   return x;
 }
 
-/// All hours with the sizes in a plan. Only the sun's adapts.
+/// All hours with the sizes in a plan. Only the sun's adapts. Where the hours take too long
+/// together, they are planned part by part.
 Solution plan_all_hours(const SizingProblem& problem, const Hours& hours, const Hours& parts,
                         Plant& plant, const Series& prices, Series x, const Budget& budget,
                         double gap) {
@@ -104,7 +105,7 @@ Solution plan_all_hours(const SizingProblem& problem, const Hours& hours, const 
     plant.settle(x);
   } catch (const InfeasibleError& failure) {
     if (failure.is_proven) throw;
-    // The sun of the plan has to do.
+    // Time has run out: the sun of the plan has to do.
   }
   x = plan_by_parts(problem, parts, plant, prices, std::move(x), budget.part(0.5), gap);
   for (const int column : plant.missing) plant.model.ub[column] = x[column];
