@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "base/error.h"
 #include "base/series.h"
@@ -95,6 +96,8 @@ Hours::Hours(const SizingProblem& problem) : day_weights(problem.weights) {
   selling = every_hour(problem.costs.grid_export, count(), "grid_export");
 }
 
+std::vector<Series*> Hours::hourly() { return {&load, &sun, &wind, &buying, &selling, &weights}; }
+
 double Hours::year(const Series& values) const {
   return std::inner_product(values.begin(), values.end(), weights.begin(), 0.0);
 }
@@ -109,10 +112,8 @@ Days Hours::by_day(const Series& values) const {
 
 Hours Hours::every(int days, int first, bool hardest) const {
   Hours some = *this;
-  for (Series* series : {&some.day_weights, &some.load, &some.sun, &some.wind, &some.weights,
-                         &some.buying, &some.selling}) {
-    series->clear();
-  }
+  some.day_weights.clear();
+  for (Series* series : some.hourly()) series->clear();
   const auto add = [&](std::size_t day, double weight) {
     some.day_weights.push_back(weight * day_weights[day]);
     for (std::size_t hour = day * of_day; hour < (day + 1) * of_day; ++hour) {
@@ -133,18 +134,28 @@ Hours Hours::every(int days, int first, bool hardest) const {
   return some;
 }
 
-Hours Hours::in_pieces() const {
+Hours Hours::in_parts(int step) const {
   constexpr int week = 7 * 24;
-  Hours pieces = *this;
-  while (pieces.of_day > week || of_day % pieces.of_day != 0) {
-    pieces.of_day = std::min(week, pieces.of_day - 1);
+  if (of_day <= week) return *this;
+  int length = week;
+  for (int shorter = week - step; shorter >= 24; shorter -= step) {
+    if (of_day % shorter < of_day % length) length = shorter;
   }
-  pieces.is_open = pieces.of_day < of_day;
-  pieces.day_weights.clear();
-  for (int hour = 0; hour < count(); hour += pieces.of_day) {
-    pieces.day_weights.push_back(weights[hour]);
+  Hours parts = *this;
+  parts.of_day = length;
+  parts.is_open = true;
+  parts.day_weights.clear();
+  for (Series* series : parts.hourly()) {
+    const Series all = std::exchange(*series, {});
+    for (std::size_t start = 0; start < all.size(); start += of_day) {
+      const auto first = all.begin() + start;
+      series->insert(series->end(), first, first + (of_day - of_day % length));
+    }
   }
-  return pieces;
+  for (int hour = 0; hour < parts.count(); hour += length) {
+    parts.day_weights.push_back(parts.weights[hour]);
+  }
+  return parts;
 }
 
 Plant::Plant(const SizingProblem& problem, const Hours& hours) : problem_(problem), hours_(hours) {

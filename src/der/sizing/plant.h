@@ -19,8 +19,9 @@ struct Hours {
   /// Every so many days from `first` on, each in the place of as many; with `hardest` also the day
   /// of the highest load and the last one, which may be the bad day.
   Hours every(int days, int first, bool hardest = false) const;
-  /// Lists of many days in open pieces of at most a week, each in the place of a day.
-  Hours in_pieces() const;
+  /// Lists of more than a week in open parts of at most that, each in the place of a day. Their
+  /// length is a multiple of `step`. The few hours left at the end of a list don't count.
+  Hours in_parts(int step) const;
 
   int of_day;            ///< hours that a day has
   bool is_open = false;  ///< a day may begin with more energy in the battery than it ends with
@@ -29,6 +30,9 @@ struct Hours {
   Series sun, wind;        ///< kW for each kW installed
   Series buying, selling;  ///< F/kWh
   Series weights;
+
+ private:
+  std::vector<Series*> hourly();  // one value for each hour
 };
 
 /// The plant and its operation as a mixed-integer linear programme in kW, kWh and F for each year.

@@ -1,6 +1,7 @@
 #include "der/sizing/unserved.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/texts.h"
@@ -25,6 +26,7 @@ std::string highest(const Series& powers, const Hours& hours) {
 std::string unserved_load(SizingProblem problem, const Hours& hours) try {
   // Only what isn't served costs, and much less what isn't held ready.
   problem.max_unserved = 1;
+  const double renewable = std::exchange(problem.min_renewable, 0);
   Plant plant(problem, hours);
   milp::Model& model = plant.model;
   std::ranges::fill(model.cost, 0);
@@ -41,8 +43,11 @@ std::string unserved_load(SizingProblem problem, const Hours& hours) try {
     return "charge non servie : " + highest(shed, hours) +
            (has_set && most < least ? " ; un groupe ne descend pas sous " + kilowatts(least) : "");
   }
-  if (missing.empty() || std::ranges::max(missing) <= rounding) return "";
-  return "réserve tournante incomplète : il manque " + highest(missing, hours);
+  if (!missing.empty() && std::ranges::max(missing) > rounding) {
+    return "réserve tournante incomplète : il manque " + highest(missing, hours);
+  }
+  if (!(renewable > 0)) return "";
+  return "part renouvelable inférieure à " + numbers::significant(100 * renewable, 4) + " %";
 } catch (const milp::InfeasibleError&) {
   return "";
 }

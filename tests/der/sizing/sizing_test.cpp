@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "base/error.h"
+#include "der/sizing/plant.h"
 
 namespace {
 
@@ -71,6 +72,27 @@ TEST(Sizing, OfMonthsInOneList) {
   EXPECT_EQ(result.status, "Optimal");
   EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * 3 * 2688 * 40, 10);
   EXPECT_EQ(result.series.at("gi").front().size(), 2688u);
+}
+
+// However many hours a list has, one too many as well.
+TEST(Sizing, CutsListsIntoPartsOfAWeekAtMost) {
+  struct Case {
+    std::size_t hours;
+    int step, of_part;
+    std::size_t parts;
+  };
+  const Case cases[] = {{24, 24, 24, 2},      {2184, 24, 168, 26}, {8760, 24, 120, 146},
+                        {8761, 24, 120, 146}, {8760, 1, 146, 120}, {8761, 1, 146, 120}};
+  for (const Case& c : cases) {
+    const SizingProblem problem{
+        .load = Days(2, Series(c.hours, 1)), .weights = {2, 3}, .stress_day = {}};
+    const sizing::Hours parts = sizing::Hours(problem).in_parts(c.step);
+    EXPECT_EQ(parts.of_day, c.of_part) << c.hours;
+    EXPECT_EQ(parts.day_weights.size(), c.parts);
+    EXPECT_EQ(parts.day_weights[c.parts / 2 - 1], 2);
+    EXPECT_EQ(parts.day_weights[c.parts / 2], 3);
+    EXPECT_EQ(parts.load.size(), c.parts * c.of_part);
+  }
 }
 
 // One set of 50 kW can supply 48 kW, but not hold a tenth of it ready as well.
@@ -226,6 +248,8 @@ TEST(Sizing, Refusals) {
        },
        "InfeasibleError: sizing : pas de solution (réserve tournante incomplète : il manque 2.8 kW "
        "au pas 0 du jour 0)"},
+      {[](SizingProblem& p) { p.min_renewable = 0.5; },
+       "InfeasibleError: sizing : pas de solution (part renouvelable inférieure à 50 %)"},
       {[](SizingProblem& p) {
          p.fixed = {{"bat_p", 0}, {"dg_n", 1}};
          p.firm_margin = 1;
