@@ -18,8 +18,10 @@ void Network::getAdmittanceMatrix() {
   entries.reserve(numNodes + 4 * branches.size());
   // The whole diagonal, which the load flow needs even where nothing is joined to a node.
   for (int node = 0; node < numNodes; ++node) entries.push_back({node, node, 0});
+  hasTransformers = false;
   for (const Branch& branch : branches) {
     const Equivalent equivalent = branch.equivalent();
+    hasTransformers |= equivalent.hasRatio;
     if (equivalent.open || equivalent.hasCurrentSource || equivalent.isIdeal() ||
         (branch.isSelfLoop() && !equivalent.hasRatio)) {
       continue;

@@ -143,6 +143,7 @@ std::vector<double> Network::find_levels() const {
 
 std::vector<Complex> Network::noLoadVoltages(int node, Complex voltage) const {
   assert(admittanceMatrix.size() == numNodes && "getAdmittanceMatrix comes first");
+  if (!hasTransformers) return spread(node, voltage);
   std::vector<Joint> joints;
   for (const Branch& branch : branches) {
     if (branch.nodeIn == 0 || branch.nodeOut.value_or(0) == 0) continue;
@@ -151,4 +152,25 @@ std::vector<Complex> Network::noLoadVoltages(int node, Complex voltage) const {
     joints.push_back({branch.nodeIn, *branch.nodeOut, equivalent.ratio, equivalent.Yeq()});
   }
   return no_load_voltages(numNodes, joints, {{node, voltage}});
+}
+
+// Without transformers all that conducts has the same voltage.
+std::vector<Complex> Network::spread(int node, Complex voltage) const {
+  std::vector<Complex> voltages(numNodes);
+  if (voltage == 0.0) return voltages;  // so small per unit that nothing is left of it
+  std::vector<int> reached;
+  reached.reserve(numNodes);
+  reached.push_back(node);
+  voltages[node] = voltage;
+  for (std::size_t k = 0; k < reached.size(); ++k) {
+    const int from = reached[k];
+    for (int place = admittanceMatrix.starts[from]; place < admittanceMatrix.starts[from + 1];
+         ++place) {
+      const int to = admittanceMatrix.rows[place];
+      if (to == 0 || voltages[to] != 0.0) continue;
+      voltages[to] = voltage;
+      reached.push_back(to);
+    }
+  }
+  return voltages;
 }

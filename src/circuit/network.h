@@ -98,6 +98,7 @@ class Network {
   /// The sources, generators and loads of buses with their nodes, in the order in which they are
   /// drawn.
   std::vector<std::pair<Dipole*, int>> busDipoles;
+  bool hasTransformers = false;  ///< as the admittance matrix was filled
   void findNodes();
   void findBranches();
   /// The port with an Id, else the first that is drawn as joined to one with that Id: a request may
@@ -199,6 +200,7 @@ class Network {
   std::vector<Held> known_levels() const;
   std::vector<Joint> level_joints(Groups& points) const;
   std::vector<double> find_levels() const;
+  std::vector<Complex> spread(int node, Complex voltage) const;
 
   std::set<std::string> known_warnings_;  ///< the first `known_` of the warnings
   std::size_t known_ = 0;

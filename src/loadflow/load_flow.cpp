@@ -279,5 +279,5 @@ void LoadFlow::restamp(const Branch& branch, const Stamp& former) {
   add(a, c, present.ac - former.ac);
   add(c, a, present.ca - former.ca);
   add(c, c, present.cc - former.cc);
-  ratios_moved_ = true;
+  network.hasTransformers = ratios_moved_ = true;
 }
