@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 #include "base/error.h"
 #include "base/series.h"
@@ -33,6 +32,15 @@ Days production(const Days& given, const Days& load, const char* entry) {
 }
 
 void append(Series& hours, const Series& day) { hours.insert(hours.end(), day.begin(), day.end()); }
+
+// What has one value for each hour, or none without a grid.
+constexpr Series Hours::*hourly[] = {&Hours::load,   &Hours::sun,     &Hours::wind,
+                                     &Hours::buying, &Hours::selling, &Hours::weights};
+
+void append_part(Series& hours, const Series& all, int start, int length) {
+  if (all.empty()) return;
+  hours.insert(hours.end(), all.begin() + start, all.begin() + start + length);
+}
 
 void require_efficiency(double eta, const char* entry) {
   if (eta > 0 && eta <= 1) return;
@@ -96,8 +104,6 @@ Hours::Hours(const SizingProblem& problem) : day_weights(problem.weights) {
   selling = every_hour(problem.costs.grid_export, count(), "grid_export");
 }
 
-std::vector<Series*> Hours::hourly() { return {&load, &sun, &wind, &buying, &selling, &weights}; }
-
 double Hours::year(const Series& values) const {
   return std::inner_product(values.begin(), values.end(), weights.begin(), 0.0);
 }
@@ -113,18 +119,11 @@ Days Hours::by_day(const Series& values) const {
 Hours Hours::every(int days, int first, bool hardest) const {
   Hours some = *this;
   some.day_weights.clear();
-  for (Series* series : some.hourly()) series->clear();
+  for (const auto series : hourly) (some.*series).clear();
   const auto add = [&](std::size_t day, double weight) {
     some.day_weights.push_back(weight * day_weights[day]);
-    for (std::size_t hour = day * of_day; hour < (day + 1) * of_day; ++hour) {
-      some.load.push_back(load[hour]);
-      some.sun.push_back(sun[hour]);
-      some.wind.push_back(wind[hour]);
-      some.weights.push_back(weight * weights[hour]);
-      if (buying.empty()) continue;
-      some.buying.push_back(buying[hour]);
-      some.selling.push_back(selling[hour]);
-    }
+    for (const auto series : hourly) append_part(some.*series, this->*series, day * of_day, of_day);
+    std::fill(some.weights.end() - of_day, some.weights.end(), some.day_weights.back());
   };
   for (std::size_t day = first; day < day_weights.size(); day += days) add(day, days);
   if (hardest) {
@@ -145,11 +144,10 @@ Hours Hours::in_parts(int step) const {
   parts.of_day = length;
   parts.is_open = true;
   parts.day_weights.clear();
-  for (Series* series : parts.hourly()) {
-    const Series all = std::exchange(*series, {});
-    for (std::size_t start = 0; start < all.size(); start += of_day) {
-      const auto first = all.begin() + start;
-      series->insert(series->end(), first, first + (of_day - of_day % length));
+  for (const auto series : hourly) {
+    (parts.*series).clear();
+    for (int start = 0; start < count(); start += of_day) {
+      append_part(parts.*series, this->*series, start, of_day - of_day % length);
     }
   }
   for (int hour = 0; hour < parts.count(); hour += length) {

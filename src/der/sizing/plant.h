@@ -30,9 +30,6 @@ struct Hours {
   Series sun, wind;        ///< kW for each kW installed
   Series buying, selling;  ///< F/kWh
   Series weights;
-
- private:
-  std::vector<Series*> hourly();  // one value for each hour
 };
 
 /// The plant and its operation as a mixed-integer linear programme in kW, kWh and F for each year.
