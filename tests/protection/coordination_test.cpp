@@ -13,17 +13,12 @@ struct Coordination : Feeder {
   }
 };
 
-// Relays in a row with nothing between them
 TEST_F(Coordination, EveryTripIsComparedWithTheFirst) {
-  const std::pair<const char*, double> row[] = {
-      {"A", 0.5}, {"B", 0.4}, {"C", 0.1}, {"D", 0.35}, {"E", 0.1}};
-  Port* end = &element("SlackBus", "", {}).portIn;
-  for (const auto& [name, t] : row) {
-    Dipole& next = relay(name, t);
-    join({end, &next.portIn});
-    end = &next.portOut;
-  }
-  fault.fault_port = end->Id;
+  relay("A", 0.5);
+  relay("B", 0.4);
+  relay("C", 0.1);
+  relay("D", 0.35);
+  relay("E", 0.1);
   const auto result = evaluate();
   EXPECT_EQ(result.first, 2u);
   EXPECT_EQ(result.warnings,

@@ -53,20 +53,6 @@ TEST_F(Distance, TripsInTheFirstZoneThatHoldsTheImpedance) {
   }
 }
 
-TEST_F(Distance, NeedsALeastCurrent) {
-  fault.all = {{"3ph", 99000}};
-  relay(0.5 * line);
-  relay(0.5 * line, {{"ctPrim", 4900.0}});
-  relay(0.5 * line, {{"ctPrim", 5100.0}});
-  const auto devices = evaluate().devices;
-  EXPECT_EQ(devices[0].info, "zone 1");
-  EXPECT_EQ(devices[1].info, "zone 1");
-  EXPECT_EQ(devices[2].info, "");
-  EXPECT_TRUE(devices[2].Z) << "it measures all the same";
-  fault.all = {{"3ph", 101000}};
-  EXPECT_EQ(evaluate().devices[0].info, "");
-}
-
 // No voltage is left at the relay's own terminals, apart from what rounding and the switch leave.
 TEST_F(Distance, CloseFaultTakesItsDirectionFromTheVoltageBefore) {
   for (const Complex rest : {Complex(0), Complex(1e-4), Complex(-1e-4, 1e-12), Complex(0, -1e-9)}) {
