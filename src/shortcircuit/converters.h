@@ -8,10 +8,6 @@ namespace converters {
 /// A generator that its equipment data model as a limited current.
 bool is_current_source(const Dipole& dipole);
 
-/// A plant that is drawn as a load, and so feeds no fault: sun, wind, a battery, or a generator
-/// with the data for one.
-bool is_drawn_as_load(const Dipole& dipole);
-
 /// Short-circuit current of a converter at that nominal voltage (kV line to line), A; 0 when its
 /// data give none.
 double current(Dipole& dipole, double Un);

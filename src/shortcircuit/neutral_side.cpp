@@ -109,11 +109,6 @@ void NeutralSide::find_loose_star_points() {
   }
 }
 
-bool NeutralSide::is_impedance_of_phases(const Dipole& dipole) const {
-  return holds_potential(dipole) && !dipole.isContact() && has(dipole.portIn) &&
-         has(dipole.portOut) && side(dipole.portIn) != side(dipole.portOut);
-}
-
 bool NeutralSide::touches_neutral(const Dipole& dipole) const {
   return is_neutral(dipole.portIn) || is_neutral(dipole.portOut);
 }

@@ -22,10 +22,6 @@ class NeutralSide {
   /// Whether a junction is on the neutral or behind a source.
   bool has(const Port& port) const;
 
-  /// Whether an element stands between a source and the neutral as one of the phases does. It may
-  /// be meant to earth the star point, which is another thing.
-  bool is_impedance_of_phases(const Dipole& dipole) const;
-
   /// The star points that no contact or impedance holds at the neutral's potential: they are
   /// isolated, switched off or earthed through a device. In the positive and negative sequence they
   /// have that potential all the same, since the currents of the three phases add up to nothing.

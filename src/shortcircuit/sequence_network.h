@@ -50,9 +50,6 @@ class SequenceNetwork {
     return element.site.layout == sequence_element::Layout::shunt ? element.terminal : nullptr;
   }
 
-  /// Whether an element turns the phases as a delta winding does, which lets no earth current pass.
-  bool is_delta(std::size_t k) const;
-
   const Port& fault_port() const { return *fault_port_; }
   /// Nominal voltage of an element, kV line to line: on the network's side of a shunt.
   double Un(std::size_t k) const { return elements_[k].site.Un; }
@@ -68,9 +65,6 @@ class SequenceNetwork {
   const EarthedNetworks& earthed() const { return earthed_; }
   /// The series elements without zero-sequence data.
   const std::vector<std::string>& missing0() const { return missing0_; }
-  /// Impedances that are left out as loads, although they seem meant to earth the neutral around
-  /// the fault: they have zero-sequence data, or nothing else earths it.
-  const std::vector<std::string>& lost_earthings() const { return lost_earthings_; }
 
   /// All that is to be said of the fault gathers here, beside what the elements' readers warn of.
   void warn(const std::string& text) { network_.warnOnce(text); }
@@ -125,7 +119,6 @@ class SequenceNetwork {
   void restore(Element& element) const;
   Groups parts_without_neutral() const;
   void earth_neutrals();
-  void find_lost_earthings();
   bool solve_in_resonance();
   bool is_fault_tied_to_neutral() const;
   int junction(const Port& port) const { return place(*network_.portsAt(port).front()); }
@@ -140,7 +133,7 @@ class SequenceNetwork {
   double tolerance_;
   double Un_;  ///< at the fault, kV
   EarthedNetworks earthed_;
-  std::vector<std::string> missing0_, lost_earthings_;
+  std::vector<std::string> missing0_;
   Port* fault_port_ = nullptr;
   std::optional<NeutralSide> neutral_side_;
   std::vector<Dipole*> star_joints_;  ///< closed in the positive and negative sequence

@@ -84,14 +84,6 @@ TEST_F(ByCurrents, TripUnit) {
   });
 }
 
-TEST_F(ByCurrents, SaysWhereATripUnitIsSetInAmperes) {
-  breaker("Q", {0, 500, 0},
-          {{"protType", "lsi"}, {"lsiIn", 800.0}, {"lsiIsd", 4800.0}, {"lsiIi", 20.0}});
-  evaluate();
-  EXPECT_EQ(network.warnings, std::vector<std::string>{
-                                  "Q : lsiIsd = 4800 est un multiple de Ir, pas un courant en A"});
-}
-
 TEST_F(ByCurrents, FuseNeedsNoBreakerAndNoTransformer) {
   expect({{"fuse",
            {{"swKind", "Fuse"}, {"protType", "oc"}, {"fuseIn", 50.0}, {"ctPrim", 1.0}},
