@@ -21,12 +21,12 @@ bool is_converter_by_nature(const Dipole& dipole) {
 }  // namespace
 
 bool is_current_source(const Dipole& dipole) {
+  if (!dipole.holdsVoltage()) return false;
   if (dipole.equipment == Equipment::dfig) {
     const std::string mode = equipment::word(dipole, "dfScMode");
     equipment::warn_unknown(dipole, "dfScMode", mode, {"crowbar", "converter", "currentsource"});
     return mode == "converter" || mode == "currentsource";
   }
-  if (!dipole.holdsVoltage()) return false;
   if (dipole.equipment == Equipment::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
   equipment::warn_unknown(dipole, "scModel", model,

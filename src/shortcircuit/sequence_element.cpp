@@ -117,7 +117,7 @@ void set_passive(Dipole& dipole, Layout layout, const Conditions& conditions) {
 
 void prepare(Dipole& dipole, const Site& site, const Conditions& conditions) {
   const auto [layout, Un] = site;
-  if (dipole.holdsVoltage() || dipole.equipment == Equipment::dfig) {
+  if (dipole.holdsVoltage()) {
     dipole.setImpedance(generator(dipole, Un, conditions));
   } else if (dipole.equipment == Equipment::motor) {
     dipole.setImpedance(motor(dipole, Un, conditions));
