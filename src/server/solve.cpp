@@ -195,7 +195,7 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
     earthing_switches::check(network);
     if (calculation.leaves_out) supply::leave_out(network, supply::cut_off_parts(network));
   }
-  add_remarks(network, request);
+  add_remarks(network);
   return calculation.run(network, request);
 }
 

@@ -48,8 +48,7 @@ TEST(Solve, SaysWhatAMissingVoltageLeavesOpen) {
       {"", "10.4", "1", ""},
       {"", "63", "6.3", ""},
       {"11000", "33", "3", ""},
-      {"20000", "0", "3", "V (kV) manquant, tension de grid-voltage prise : SlackBus1"},
-      {"20000", "0", "1", ""},
+      {"20000", "0", "3", ""},
   };
   for (const auto& [voltage, V, ratio, message] : cases) {
     Drawing drawing;

@@ -26,10 +26,6 @@ class Bench {
     return rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
   }
 
-  /// The voltages of the sources that form the grid, kV, with which no reactive power would pass
-  /// the coupling. Throws a RuntimeError when no load flow tells them.
-  Series calm_voltages() const;
-
   /// Those of the island.
   std::vector<int> buses() const;
 
@@ -39,7 +35,6 @@ class Bench {
   int pcc;                   ///< the coupling's line
   std::vector<bool> island;  ///< by bus: what hangs on the coupling's far end
   double p_pcc;  ///< what the grid gives to the island, pu; negative when the island exports
-  double q_swapped = 0;  ///< reactive power that the grid and the sources below give each other, pu
   std::vector<int> forming;    ///< places of the island's devices that set its frequency
   std::vector<int> following;  ///< and of those that follow it
   /// What consumers draw, pu: of each busbar of the island together, at one of its buses.

@@ -145,58 +145,6 @@ class Tests {
   std::atomic<std::size_t> next_ = 0;
 };
 
-// Motors would start while an island is judged: they stand still instead.
-void warn_of_starts(const der::rms::Devices& devices, Network& network) {
-  std::vector<std::string> names;
-  for (const auto& motor : devices.of<der::rms::InductionMachine>()) {
-    if (motor.starts_later()) names.push_back(motor.name);
-  }
-  if (names.empty()) return;
-  network.warnOnce(texts::format(
-      "démarrages de moteurs non simulés, à l'arrêt pendant les essais de l'îlot : %s",
-      {texts::join(names, ", ")}));
-}
-
-void warn_of_batteries(const Codes& codes, const Tests& tests, Network& network) {
-  for (const std::string& code : codes) {
-    for (const std::string& name : tests[code].small_batteries) {
-      network.warnOnce(
-          name +
-          " : puissance limitée par son énergie pendant les essais (Emax se vide en une heure au "
-          "plus vite)");
-    }
-  }
-}
-
-// Sources that hold another voltage than the grid gives them swap reactive power with it, and leave
-// their voltage when it is gone.
-void warn_of_voltages(const Codes& codes, const Tests& tests, const Bench& bench,
-                      Network& network) {
-  constexpr double much = 0.4;  // of the sources' ratings
-  double ratings = 0;
-  for (const int device : bench.forming) ratings += bench.rating(device);
-  const double mvar = bench.q_swapped * bench.rms.sb;
-  const bool has_left = std::ranges::any_of(codes, [&](const std::string& code) {
-    return std::ranges::any_of(tests[code].checks, [](const Check& check) {
-      return !check.ok && check.name.starts_with("tension");
-    });
-  });
-  if (!has_left || mvar <= much * ratings) return;
-  std::vector<std::string> voltages;
-  try {
-    for (const double kv : bench.calm_voltages()) {
-      const int device = bench.forming[voltages.size()];
-      voltages.push_back(bench.rms.sim.devices.name(device) + " " + numbers::significant(kv, 6));
-    }
-  } catch (const Error&) {
-    return;  // nothing to advise
-  }
-  network.warnOnce(texts::format(
-      "%s Mvar échangés entre le réseau et les sources de l'îlot, dont la tension change à "
-      "l'ouverture : leur donner pour V (kV) %s",
-      {numbers::fixed(mvar, 1), texts::enumeration(std::move(voltages))}));
-}
-
 const char* word(bool truth) { return truth ? "true" : "false"; }
 
 void append_head(std::string& section, const Bench& bench) {
@@ -276,10 +224,7 @@ std::string solve_microgrid_test(Network& network, const Request& request) {
   const Simulation simulation = read_simulation(request);
   const Bench bench(network, request);
   const Limits limits(request, bench.rms.sim.net.f);
-  warn_of_starts(bench.rms.sim.devices, network);
   const Tests tests(bench, request, limits, simulation, codes);
-  warn_of_batteries(codes, tests, network);
-  warn_of_voltages(codes, tests, bench, network);
   const std::string section = section_of(bench, codes, tests);
   const TestOutcome* unplanned = tests.find("T1");
   if (unplanned && unplanned->recording) write_curves(bench.rms, *unplanned->recording);

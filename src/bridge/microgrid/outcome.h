@@ -23,7 +23,6 @@ struct TestOutcome {
   std::vector<Check> checks;
   Indicators kpi;
   std::vector<der::rms::LogEntry> log;
-  std::vector<std::string> small_batteries;  ///< those that hold too little for their power
 
   // One value for each recorded time of a simulation that went to its end.
   Series t;

@@ -39,15 +39,13 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
       .load_scale = strict::number(request, "hc-load-scale", 0.3),
       .control = {.mode = mode, .pf = strict::number(request, "hc-pf", 1)},
       .tol_kw = std::max(0.1, topology.kv[node])};
-  const der::loadflow3ph::Hosted found =
-      der::loadflow3ph::largest_inverter(drawn.feeder, topology.names[node], options);
-  const std::string remark = der::loadflow3ph::remark_on_low_voltage(found);
-  if (!remark.empty()) network.warnOnce("hc-P : " + remark);
+  const double p_kw =
+      der::loadflow3ph::hosting_capacity(drawn.feeder, topology.names[node], options);
   show_load_flow(topology, drawn);
 
   std::string section = "<hostingCapacity>\n";
   append_line(section, "hc-bus", answer_format::esc(topology.names[node]));
-  append_line(section, "hc-P", fmt(found.p_kw / 1000));
+  append_line(section, "hc-P", fmt(p_kw / 1000));
   append_line(section, "hc-vmax", fmt(options.v_max));
   append_line(section, "hc-load-scale", fmt(options.load_scale));
   return section += "</hostingCapacity>\n";

@@ -1,6 +1,5 @@
 #include "der/feeder/feeder_tree.h"
 
-#include "base/groups.h"
 #include "der/feeder/result.h"
 
 namespace der {
@@ -53,34 +52,14 @@ class Adjacency {
   std::vector<int> list_;
 };
 
-// Names the buses without supply; empty when there are none.
+// Throws a LoadFlowError that names the buses without supply, when there are any.
 template <class IsFed>
-std::string without_supply(const std::vector<std::string>& buses, IsFed is_fed) {
+void require_supply(const std::vector<std::string>& buses, IsFed is_fed) {
   std::string unfed;
   for (std::size_t bus = 0; bus < buses.size(); ++bus) {
     if (!is_fed(bus)) unfed += (unfed.empty() ? "'" : ", '") + buses[bus] + "'";
   }
-  return unfed.empty() ? unfed : "noeuds non alimentés : [" + unfed + "]";
-}
-
-template <class IsFed>
-void require_supply(const std::vector<std::string>& buses, IsFed is_fed) {
-  const std::string unfed = without_supply(buses, is_fed);
-  if (!unfed.empty()) throw LoadFlowError(unfed);
-}
-
-// Names the buses that no branch joins to the source, in a feeder that may be no tree at all.
-std::string apart_from(std::size_t source, const Feeder& feeder,
-                       const std::vector<FeederTree::Branch>& branches,
-                       const std::vector<std::string>& names) {
-  Groups parts(static_cast<int>(names.size()));
-  const auto join = [&](const auto* branch) {
-    const auto frm = feeder.buses.place(branch->frm), to = feeder.buses.place(branch->to);
-    if (frm && to) parts.join(static_cast<int>(*frm), static_cast<int>(*to));
-  };
-  for (const FeederTree::Branch& branch : branches) std::visit(join, branch);
-  const int fed = parts.of(static_cast<int>(source));
-  return without_supply(names, [&](std::size_t k) { return parts.of(static_cast<int>(k)) == fed; });
+  if (!unfed.empty()) throw LoadFlowError("noeuds non alimentés : [" + unfed + "]");
 }
 
 // A matrix that has impedance for some phases only leaves out the conductors of the others; one
@@ -105,10 +84,9 @@ FeederTree::FeederTree(const Feeder& feeder) {
   for (const Line& line : feeder.lines) branches.emplace_back(&line);
   for (const Transformer& transformer : feeder.transformers) branches.emplace_back(&transformer);
   if (branches.size() + 1 != feeder.buses.size()) {
-    const std::string unfed = apart_from(*source, feeder, branches, names);
     throw LoadFlowError("réseau non radial : " + std::to_string(branches.size()) +
                         " branches pour " + std::to_string(n) + " noeuds (il en faut n - 1 ; " +
-                        "ouvrir les boucles)" + (unfed.empty() ? "" : " ; ") + unfed);
+                        "ouvrir les boucles)");
   }
   const std::vector<Ends> ends = ends_of(feeder, branches);
   const Adjacency adjacency(n, ends);
