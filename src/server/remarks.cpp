@@ -1,7 +1,6 @@
 #include "server/remarks.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 
 #include "base/texts.h"
@@ -58,11 +57,6 @@ struct Remark {
 };
 
 const Remark remarks[] = {
-    {"réactance en ohms comptée telle quelle en courant continu (donner L ou C) : %s",
-     {"linearSystem"},
-     [](const Dipole& dipole) {
-       return dipole.network.f == 0 && dipole.Xs != 0 && !is_inf(dipole.Z());
-     }},
     {"STATCOM / SVC non modélisés dans ce calcul (ignorés) : %s",
      {"opf", "dispatch", "vpp"},
      &Dipole::isVarCompensator},
