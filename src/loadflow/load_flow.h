@@ -97,7 +97,6 @@ class LoadFlow {
   void start();
   bool solve();
   bool has_capacitors() const;
-  std::string unsupplied() const;
   BusValues powers_of(const Injection& injection) const;
   const Injection* leader(int node) const;
   double held_voltage(int node) const;

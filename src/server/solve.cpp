@@ -157,7 +157,6 @@ void set_base_voltage(Network& network, const Request& request, const Calculatio
     const double fault_voltage = request.header("cc-voltage").number().value_or(0);
     if (fault_voltage > 0) volts = fault_voltage;
   }
-  network.isUbaseGiven = volts != 0;
   if (volts != 0) network.Ubase = volts / 1000.0;
 }
 

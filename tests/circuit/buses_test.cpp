@@ -49,7 +49,7 @@ TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
   EXPECT_EQ(refused(), "");
   line1.Xs = 0;
   line1.name = "D1";
-  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow : D1");
+  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
   slack.V = 0;
   EXPECT_EQ(refused(), "SlackBus 0 : tension V manquante ou nulle");
   slack.setType("PVbus");
