@@ -74,7 +74,6 @@ Response plan_without_events(const Site& plant, const Request& request,
 
 DispatchProblem with_events(DispatchProblem problem, const Response& response) {
   problem.grid->price_import = response.asked.price;
-  problem.exchange_max = response.asked.ceiling;
   if (response.asked.asks()) {
     problem.dr_baseline = response.baseline;
     problem.dr_request = response.asked.request;
@@ -259,14 +258,13 @@ std::string solve_vpp(Network& network, const Request& request) {
   require_demand(topology);
   const Site plant = plant_of(topology, request);
   const double dt = plant.header.dt_h;
-  std::vector<DREvent> events = dr_events(network, request, plant.header.steps(), dt);
+  std::vector<DREvent> events = dr_events(request, plant.header.steps(), dt);
   std::optional<Response> response;
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(
       response ? with_events(plant.problem, *response) : plant.problem,
       {.start = response ? &response->reference.series : nullptr, .same_names = true});
 
-  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);
   Indicators kpi = result.kpi;

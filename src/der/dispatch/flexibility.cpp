@@ -28,7 +28,6 @@ void add_flexibility(Programme& m) {
     m.balance.push_back({curtail, 1});
     not_served.push_back(curtail);
   }
-  m.given_up = not_served;
   if (demand.shift_max_frac > 0) {
     const Series most = scaled(m.flexible, demand.shift_max_frac);
     const milp::Indices down =

@@ -9,7 +9,6 @@ namespace der::studies {
 namespace {
 
 using namespace der::dispatch;
-using fields::chooser;
 using fields::Entry;
 using fields::Field;
 using fields::one_or_more;
@@ -86,11 +85,9 @@ bool is_nothing(const json::Value& value) {
 void read_grid(const Entry& entry, DispatchProblem& problem) {
   if (is_nothing(entry.value)) return;
   fields::read_exactly(entry, grid_fields, problem.grid.emplace());
-  fields::remark(entry, remark_on_sales(fields::object_of(entry), problem.grid->price_export));
 }
 
 const Field<DispatchProblem> problem_fields[] = {
-    {"study", chooser},
     {"demand", read_demand, required},
     {"gensets", records<&DispatchProblem::gensets, genset_fields>},
     {"storages",
@@ -107,13 +104,10 @@ const Field<DispatchProblem> problem_fields[] = {
 
 json::Object dispatch(const json::Object& document) {
   DispatchProblem problem;
-  fields::Remarks remarks;
-  fields::read_fields(document, problem_fields, problem, nullptr, &remarks);
+  fields::read_fields(document, problem_fields, problem);
   const DispatchResult result = solve_dispatch(problem);
   json::Object entries;
-  add_remark(entries, remarks.text());
   add_remark(entries, milp::remark_on(result.status));
-  for (const std::string& remark : result.remarks) add_remark(entries, remark);
   entries["cost"] = to_json(result.cost);
   entries["breakdown"] = to_json(result.breakdown);
   entries["kpi"] = to_json(result.kpi);

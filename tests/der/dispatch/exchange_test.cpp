@@ -19,8 +19,8 @@ TEST(DemandResponse, DeliversWhatPaysAndOwesTheRest) {
     problem.demand.curtail_cost = c.curtail_cost;
     problem.dr_baseline = {50};
     problem.dr_request = {-5, 10};  // nothing is asked of the first hour
-    problem.dr_incentive = {60};
-    problem.dr_penalty = {90};
+    problem.dr_incentive = 60;
+    problem.dr_penalty = 90;
     const DispatchResult result = solve_dispatch(problem);
     EXPECT_NEAR(result.cost, c.cost, 1e-5);
     EXPECT_NEAR(value(result.kpi, "coût moyen (F/kWh)"), c.cost / (100 - c.delivered), 1e-6);
