@@ -102,7 +102,8 @@ struct Basis {
 struct SolveOptions {
   double time_limit = 120;  ///< s; less where the calculation has to be done sooner
   double mip_rel_gap = 1e-4;
-  bool relaxed = false;           ///< integer columns may take any value within their bounds
+  bool relaxed = false;  ///< integer columns may take any value within their bounds
+  bool verbose = false;
   const Series* cost = nullptr;   ///< of each column, in place of the model's
   const Series* start = nullptr;  ///< a point to begin with, as in `Solution::x`
   /// Where the first linear solve begins: the end of another one, whose programme had the same

@@ -101,7 +101,7 @@ struct Solver::Programme {
   ~Programme() { Highs_destroy(highs); }
 
   void set(const SolveOptions& options) const {
-    require(Highs_setBoolOptionValue(highs, "output_flag", false), "output_flag");
+    require(Highs_setBoolOptionValue(highs, "output_flag", options.verbose), "output_flag");
     require(Highs_setIntOptionValue(highs, "threads", 1), "threads");
     // Devex: as good as steepest edges, whose weights cost more than a solve after rows were added.
     require(Highs_setIntOptionValue(highs, "simplex_dual_edge_weight_strategy", 1), "simplex");

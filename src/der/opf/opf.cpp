@@ -106,7 +106,9 @@ OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   opf::Plan plan = opf::find_plan(problem, options);
   OPFResult& result = plan.result;
   result.remarks = remarks_on(problem, plan);
-  opf::Replay replay = opf::replay(problem, result);
+  const Series unknown(problem.load_profile.size(), NAN);
+  opf::Replay replay{unknown, unknown, unknown, {}};
+  if (options.validate) replay = opf::replay(problem, result);
   const std::vector<std::string> overloaded = overloads(problem.feeder, replay.loading);
   if (!overloaded.empty()) {
     result.remarks.push_back("courant admissible dépassé malgré le plan : " +

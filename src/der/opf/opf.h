@@ -72,6 +72,7 @@ struct OPFProblem {
 struct OPFOptions {
   double time_limit = 300;  ///< s; less where the calculation has to be done sooner
   double gap = 1e-4;        ///< relative, between the cost and the least one that is possible
+  bool validate = true;     ///< replay the schedule with the three-phase load flow
   int iterations = 4;       ///< solves at most, each with better losses
   /// Relative error of the losses that is good enough; a result with a larger one is not "Optimal".
   double tol_loss = 0.01;
