@@ -79,7 +79,6 @@ void show_step(const Topology& topology, DrawnFeeder drawn, const Components& un
 }
 
 std::string section_of(Network& network, const OPFResult& result) {
-  for (const std::string& remark : result.remarks) network.warnOnce(remark);
   SeriesByName series = {{"load_kw", megawatts(result.load_kw)},
                          {"import", megawatts(result.import_kw)},
                          {"export", megawatts(result.export_kw)},

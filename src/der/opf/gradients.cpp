@@ -18,8 +18,7 @@ using milp::Solution;
 /// to a better point. How far to go on it follows from the true losses there.
 class Descent {
  public:
-  Descent(const Programme& programme, const Voltages& v, const Laterals& laterals,
-          std::vector<Ampacities::Active> limits)
+  Descent(const Programme& programme, const Voltages& v, const Laterals& laterals)
       : programme_(programme), units_(programme.supplies()), flows_(programme, v, laterals) {
     for (const OPFRenewable& source : programme.problem.renewables) {
       charge_ = std::max(charge_, 1 + source.curtail_cost);
@@ -31,14 +30,6 @@ class Descent {
       }
     }
     copy_units();
-    if (!limits.empty()) allow_unavoidable(limits);
-    for (const Ampacities::Active& limit : limits) {
-      const auto supply = supply_behind(limit);
-      for (std::size_t step = 0; step < supply.size(); ++step) {
-        units_model_.add_row(supply[step], limit.drawn[step] - limit.most[step],
-                             limit.drawn[step] + limit.most[step]);
-      }
-    }
     solver_.emplace(units_model_);
   }
 
@@ -114,53 +105,10 @@ class Descent {
     }
   }
 
-  using Row = std::vector<milp::Coefficient>;
-
-  // What the units behind a line supply at each step.
-  std::vector<Row> supply_behind(const Ampacities::Active& limit) const {
-    std::vector<bool> is_behind(programme_.tree.names.size());
-    is_behind[programme_.branches[limit.branch].j] = true;
-    for (const Branch& branch : programme_.branches) {
-      if (is_behind[branch.i]) is_behind[branch.j] = true;
-    }
-    std::vector<Row> rows(programme_.steps.count);
-    for (const auto& [bus, unit] : units_) {
-      for (std::size_t step = 0; is_behind[bus] && step < rows.size(); ++step) {
-        rows[step].push_back({place_[unit->p[step]], 1.0});
-      }
-    }
-    return rows;
-  }
-
-  // Raises limits by the least that all plans together exceed them.
-  void allow_unavoidable(std::vector<Ampacities::Active>& limits) const {
-    constexpr double rounding = 1e-6;  // MW
-    Model model = units_model_;
-    std::ranges::fill(model.cost, 0);
-    std::vector<Indices> excesses;
-    for (const Ampacities::Active& limit : limits) {
-      const Indices& excess = excesses.emplace_back(model.var(
-          "excess_" + std::to_string(limit.branch), programme_.steps.count, {.cost = 1.0}));
-      std::vector<Row> supply = supply_behind(limit);
-      for (std::size_t step = 0; step < supply.size(); ++step) {
-        supply[step].push_back({excess[step], 1.0});
-        model.add_row(supply[step], limit.drawn[step] - limit.most[step], INF);
-        supply[step].back().value = -1;
-        model.add_row(supply[step], -INF, limit.drawn[step] + limit.most[step]);
-      }
-    }
-    const Solution found = model.solve();
-    for (std::size_t k = 0; k < limits.size(); ++k) {
-      for (std::size_t step = 0; step < excesses[k].size(); ++step) {
-        limits[k].most[step] += found.x[excesses[k][step]] + rounding;
-      }
-    }
-  }
-
   // Where a voltage is beyond its limit, the units have to keep to it by their active power.
   void limit_voltages() {
     for (const Flows::Excess& excess : flows_.excesses(x_)) {
-      Row row;
+      std::vector<milp::Coefficient> row;
       double supplied = 0;
       for (const auto& [bus, unit] : units_) {
         const double raised = flows_.raised(excess.bus, bus);  // for each MW
@@ -304,11 +252,11 @@ bool suits(const Programme& programme) {
 }  // namespace
 
 std::optional<Solution> follow_gradients(const Programme& programme, const Voltages& v,
-                                         const Laterals& laterals, const Ampacities& ampacities,
-                                         const Series* start, double gap, milp::Budget budget) {
+                                         const Laterals& laterals, const Series* start, double gap,
+                                         milp::Budget budget) {
   if (!suits(programme)) return std::nullopt;
   try {
-    return Descent(programme, v, laterals, ampacities.active_limits(v)).run(start, gap, budget);
+    return Descent(programme, v, laterals).run(start, gap, budget);
   } catch (const milp::InfeasibleError&) {
     return std::nullopt;  // out of time, or the limits contradict each other
   }

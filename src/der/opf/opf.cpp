@@ -2,14 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <string_view>
-#include <unordered_set>
 
-#include "base/numbers.h"
 #include "base/series.h"
 #include "base/texts.h"
-#include "der/feeder/feeder_tree.h"
 #include "der/opf/plan.h"
 #include "der/opf/replay.h"
 
@@ -53,67 +48,14 @@ Indicators indicators(const opf::Plan& plan, double dt_h) {
   };
 }
 
-std::vector<std::string> unknown_lines(const OPFProblem& problem) {
-  if (problem.s_line_max.empty()) return {};
-  std::unordered_set<std::string> lines;
-  for (const Line& line : problem.feeder.lines) lines.insert(name_of(&line));
-  std::vector<std::string> unknown;
-  for (const auto& [name, kva] : problem.s_line_max) {
-    if (!lines.contains(name)) unknown.push_back(name);
-  }
-  return unknown;
-}
-
-std::vector<std::string> remarks_on(const OPFProblem& problem, const opf::Plan& plan) {
-  std::vector<std::string> remarks;
-  const std::vector<std::string> unknown = unknown_lines(problem);
-  if (!unknown.empty()) {
-    remarks.push_back("s_line_max : lignes inconnues, sans effet : " + texts::join(unknown, ", "));
-  }
-  if (!plan.has_right_losses) {
-    const auto kwh = [&](const Series& losses) {
-      return numbers::fixed(sum(losses) * problem.dt_h, 1);
-    };
-    remarks.push_back(texts::format(
-        "pertes du plan inexactes : %s kWh prévus, %s kWh d'après les puissances qui transitent",
-        {kwh(plan.result.loss_lin_kw), kwh(plan.result.loss_quadratic_kw)}));
-  }
-  return remarks;
-}
-
-// The worst ones first. A plan knows its currents to 1 %.
-std::vector<std::string> overloads(const Feeder& feeder, const Series& loading) {
-  constexpr std::size_t most_names = 5;
-  std::vector<std::size_t> lines;
-  for (std::size_t line = 0; line < loading.size(); ++line) {
-    if (feeder.lines[line].ampacity > 0 && loading[line] > 101) lines.push_back(line);
-  }
-  std::ranges::stable_sort(lines, std::greater(), [&](std::size_t line) { return loading[line]; });
-  std::vector<std::string> names;
-  for (const std::size_t line : lines) {
-    if (names.size() == most_names) {
-      names.push_back(texts::format("%s autres", {lines.size() - most_names}));
-      break;
-    }
-    names.push_back(name_of(&feeder.lines[line]) + " (" + numbers::fixed(loading[line], 0) + " %)");
-  }
-  return names;
-}
-
 }  // namespace
 
 OPFResult solve_opf(const OPFProblem& problem, const OPFOptions& options) {
   opf::Plan plan = opf::find_plan(problem, options);
   OPFResult& result = plan.result;
-  result.remarks = remarks_on(problem, plan);
   const Series unknown(problem.load_profile.size(), NAN);
-  opf::Replay replay{unknown, unknown, unknown, {}};
+  opf::Replay replay{unknown, unknown, unknown};
   if (options.validate) replay = opf::replay(problem, result);
-  const std::vector<std::string> overloaded = overloads(problem.feeder, replay.loading);
-  if (!overloaded.empty()) {
-    result.remarks.push_back("courant admissible dépassé malgré le plan : " +
-                             texts::join(overloaded, ", "));
-  }
   result.loss_ac_kw = std::move(replay.loss_kw);
   result.v_min_ac = std::move(replay.v_min);
   result.v_max_ac = std::move(replay.v_max);

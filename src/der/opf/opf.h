@@ -63,8 +63,7 @@ struct OPFProblem {
   std::vector<OPFGenset> gensets;
   std::vector<OPFStorage> storages;
   std::vector<OPFRenewable> renewables;
-  /// kVA, by the name of the line or, without one, its two buses: "A-B". The result remarks on
-  /// names that no line bears.
+  /// kVA, by the name of the line or, without one, its two buses: "A-B".
   OrderedMap<std::string, double> s_line_max;
   double loss_penalty = 5;  ///< F/kWh lost, not part of the cost
 };
@@ -111,7 +110,6 @@ struct OPFResult {
   Series loss_ac_kw;
   Series v_min_ac, v_max_ac;  ///< pu
   Indicators kpi;
-  std::vector<std::string> remarks;  ///< what the user should know beside the figures
 
   /// The series of the network and of each unit under the names that an answer gives them, such as
   /// "p_PV". Units that share a name are told apart.

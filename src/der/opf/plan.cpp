@@ -96,7 +96,6 @@ class Parts {
   }
 
   static void add_to(Plan& whole, const Part& part, Plan own) {
-    whole.has_right_losses = whole.has_right_losses && own.has_right_losses;
     whole.columns += own.columns;
     whole.rows += own.rows;
     whole.integers += own.integers;

@@ -9,9 +9,6 @@ namespace der::opf {
 struct Replay {
   Series loss_kw;
   Series v_min, v_max;  ///< over all phases of all buses, pu
-  /// The highest current of each line at any step, in percent of its ampacity, by line of the
-  /// feeder.
-  Series loading;
 };
 
 /// Holds the units at the powers of the schedule. Throws a LoadFlowError when the voltages of a

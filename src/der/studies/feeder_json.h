@@ -9,10 +9,6 @@ namespace der {
 /// flow finds what does not fit together.
 Feeder feeder_from_dict(const fields::Entry& entry);
 
-/// Names the loads of which a part draws nothing, since its phase doesn't reach their bus, and the
-/// lines between two voltage levels. For a feeder on which a load flow was run.
-std::string remark_on(const Feeder& feeder);
-
 namespace fields {
 inline void read(const Entry& entry, Feeder& member) { member = feeder_from_dict(entry); }
 }  // namespace fields

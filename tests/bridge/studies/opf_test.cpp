@@ -52,15 +52,6 @@ TEST(DrawnOptimalPowerFlow, TakesRealRatios) {
   }
 }
 
-// 20 A are 0.69 MVA.
-TEST(DrawnOptimalPowerFlow, KeepsALineToItsImax) {
-  Drawing drawing = feeder(element("Imax", "20"));
-  drawing.add("PVbus", element("Sn", "1"), "2", "N");
-  Drawn drawn(drawing);
-  solve_opf(drawn.network, drawn.request);
-  EXPECT_NEAR(drawn.dipole(1).busValues().Pgen, 0.69, 0.005);
-}
-
 // It takes in more than the load, and sells it an hour later.
 TEST(DrawnOptimalPowerFlow, ShowsABatteryThatCharges) {
   Drawing drawing = feeder();

@@ -25,7 +25,7 @@ TEST(OpfStudy, ReadsTheDocumentAndWritesTheResult) {
       "gensets": [{"bus": "A", "p_rated": 10, "name": "G"}], "comment": "read by nobody")");
   std::string names;
   for (const auto& [name, entry] : result) names += name + " ";
-  EXPECT_EQ(names, "status study message cost kpi series loss_ac_kw v_min_ac v_max_ac ");
+  EXPECT_EQ(names, "status study cost kpi series loss_ac_kw v_min_ac v_max_ac ");
   names.clear();
   for (const auto& [name, entry] : *result.at("kpi").get_if<Object>()) names += name + ", ";
   EXPECT_EQ(names,
@@ -36,26 +36,6 @@ TEST(OpfStudy, ReadsTheDocumentAndWritesTheResult) {
   const Object& series = *result.at("series").get_if<Object>();
   EXPECT_NEAR(series.at("p_REN1").get_if<json::Numbers>()->back(), 200.225, 1e-3);
   EXPECT_NEAR(*result.at("cost").number(), -60 * 0.5 * (120 + 150) + 10, 10);
-}
-
-TEST(OpfStudy, NamesTheLinesThatAreNotThere) {
-  const Object result = run(R"("load_profile": [1], "price_import": 1,
-      "s_line_max": {"B-A": 50, "A-B": 150, "L1": 50})");
-  EXPECT_EQ(result.at("status"), "ok");
-  EXPECT_EQ(result.at("message"), "s_line_max : lignes inconnues, sans effet : B-A, L1");
-}
-
-TEST(OpfStudy, NamesWhatHasNoEffectOnAPlan) {
-  const std::string with_unit = feeder.substr(0, feeder.size() - 1) +
-                                R"(, "v_source_pu": 1.02,
-                                "ders": [{"bus": "B", "s_kva": 9, "p_kw": 9}]})";
-  const Object result = der::api::run(der::api::read_document(
-      R"({"study": "opf", "load_profile": [1], "price_import": 1, "price_export": 1, "feeder": )" +
-      with_unit + "}"));
-  EXPECT_EQ(result.at("message"),
-            "price_export sans effet sans p_export_max ; "
-            "v_source_pu sans effet : un plan a v_source (1 pu) ; "
-            "ders sans effet : un plan a renewables, storages et gensets");
 }
 
 TEST(OpfStudy, RefusesWhatItCannotRead) {
