@@ -23,8 +23,8 @@ struct Branch {
   double charged_ohm() const { return std::max(r, std::abs(x) / 10); }
 };
 
-/// The lines, each behind the one that feeds it. Throws a ValueError for a feeder with transformers
-/// or a line that would give off power.
+/// The lines, each behind the one that feeds it. Coupling between phases is left out. Throws a
+/// ValueError for a feeder with transformers or a line that would give off power.
 std::vector<Branch> branches_of(const Feeder& feeder, const FeederTree& tree);
 
 }  // namespace der::opf

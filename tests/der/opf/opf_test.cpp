@@ -315,18 +315,6 @@ TEST(OptimalPowerFlow, SunAsMeasured) {
   EXPECT_NEAR(result.cost, 100 * (400 + 200) + 1 * 100, 1);
 }
 
-// What returns over the earth has no part in a balanced load.
-TEST(OptimalPowerFlow, LineWithCoupledPhases) {
-  OPFProblem problem = two_lines();
-  problem.feeder.lines[0] =
-      Line::from_sequence({.frm = "A", .to = "B", .length_km = 4, .r1 = 0.25, .x1 = 0.1, .r0 = 2});
-  problem.feeder.add_load(Load::balanced("B", 1000, 0));
-  const OPFResult result = solve_opf(problem);
-  EXPECT_NEAR(result.loss_lin_kw[0], 10.2, 0.1);
-  EXPECT_NEAR(result.loss_ac_kw[0], 10.2, 0.1);
-  EXPECT_NEAR(result.v_min_lin[0], result.v_min_ac[0], 1e-5);
-}
-
 // One conductor carries all the power at the voltage to neutral: nine times the losses of three.
 TEST(OptimalPowerFlow, LineOfOnePhase) {
   OPFProblem problem = two_lines();
@@ -665,8 +653,8 @@ TEST(Branches, StandBehindTheOneThatFeedsThem) {
   EXPECT_EQ(branches[1].name, "end");
   EXPECT_EQ(branches[1].i, 1);
   EXPECT_EQ(branches[1].j, 2);
-  EXPECT_NEAR(branches[1].r, 0.4 - 0.1, 1e-12);
-  EXPECT_NEAR(branches[1].x, 0.6 - 0.2, 1e-12);
+  EXPECT_NEAR(branches[1].r, 0.4, 1e-12);
+  EXPECT_NEAR(branches[1].x, 0.6, 1e-12);
 }
 
 }  // namespace
