@@ -88,8 +88,7 @@ struct SizingResult {
   };
 
   Sizes sizes;
-  std::string status;          ///< holds "Optimal" when no plant costs less, but for the gap
-  double missing_reserve = 0;  ///< the most that the spinning reserve lacks at any hour, kW
+  std::string status;  ///< holds "Optimal" when no plant costs less, but for the gap
   double annual_cost = 0;
   double npc = 0;        ///< all costs of the project at today's value
   double lcoe = 0;       ///< F/kWh served
