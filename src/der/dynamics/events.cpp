@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "base/error.h"
-
 namespace der::rms {
 namespace {
 
@@ -26,14 +24,6 @@ std::vector<Event> fault(int bus, double t_on, double t_off, Complex z) {
   const auto end = [fault](RMSSimulator& simulator) { std::erase(simulator.faults, fault); };
   return {{t_on, begin, "défaut au noeud " + std::to_string(bus)},
           {t_off, end, "élimination du défaut " + std::to_string(bus)}};
-}
-
-std::string oddity(const std::vector<Event>& events, double t_end) {
-  const double begin = events.front().t, end = events.back().t;
-  if (begin > t_end) return "après la fin de la simulation, sans effet";
-  if (end < begin) return "t_off avant t_on, le défaut dure jusqu'à la fin";
-  if (events.size() > 1 && end == begin) return "t_off égal à t_on, sans effet";
-  return "";
 }
 
 Event line_trip(int line, double t) { return switching(line, false, t, "ouverture de la ligne "); }

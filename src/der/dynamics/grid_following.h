@@ -33,8 +33,6 @@ struct GridFollowing {
   double pmax = 1;
   double pmin = -1;
   std::optional<double> p_avail = {};  ///< power that sun or wind offer
-  /// Whether its droop may take power, and give more than its reference where `p_avail` is absent.
-  bool has_reserve = true;
   std::optional<Battery> battery = {};
   std::string name = "GFL";
 
@@ -56,7 +54,6 @@ struct GridFollowing {
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;
   State deriv(const State& x, const Terminal& at, double t) const;
-  static double frequency(const State& x) { return x[2]; }
   std::array<double, 8> outputs(const State& x, const Terminal& at, double t) const;
 
   /// At the operating point that `init` has found, with a voltage of that magnitude.

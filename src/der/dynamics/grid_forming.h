@@ -11,8 +11,7 @@ namespace der::rms {
 
 /// An inverter that forms the grid: a voltage behind an impedance whose frequency falls with the
 /// active and whose magnitude falls with the reactive power. When the power leaves its limits, the
-/// frequency is moved further until it is back. Where that doesn't help, an empty or full battery
-/// stops its inverter.
+/// frequency is moved further until it is back.
 struct GridForming {
   /// The frequency follows the filtered power at once, or as the speed of a rotating mass would.
   enum class Mode { droop, vsm };
@@ -46,9 +45,6 @@ struct GridForming {
   double w_bias = 0;
   double v_bias = 0;
 
-  /// Why it has stopped; `init` starts it again.
-  std::string_view stopped_by = {};
-
   Scale scale = {};
 
   /// Angle, speed in the mode "vsm", filtered active and reactive power, voltage, shift of the
@@ -57,10 +53,7 @@ struct GridForming {
   static constexpr std::string_view names[] = {"P", "Q", "I", "f", "soc", "limited"};
 
   Role role() const { return slack ? Role::slack : Role::PV; }
-  /// Infinite once it has stopped.
-  Complex z() const { return is_running() ? Complex(rc, xc) / scale.sr : INF; }
-  bool is_running() const { return stopped_by.empty(); }
-  void stop() { stopped_by = "la tension s'emballe"; }
+  Complex z() const { return Complex(rc, xc) / scale.sr; }
 
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;
@@ -70,17 +63,12 @@ struct GridForming {
   /// At the operating point that `init` has found, with a voltage of that magnitude.
   std::optional<Excess> excess(double vm) const;
 
-  /// Corrects the state after a step: within its limits, the power leaves the frequency alone, and
-  /// the speed is kept for a change of the mode.
+  /// Corrects the state after a step: within its limits, the power leaves the frequency alone.
   void end_step(State& x, double dt) const;
 
-  double frequency(const State& x) const;
-  /// Stops it when its battery can't do what the network asks of it.
-  void give_up(const State& x);
-
  private:
+  double frequency(const State& x) const;
   PowerRange range(const State& x) const;
-  double damping(const State& x, double p, const PowerRange& range) const;
 };
 
 }  // namespace der::rms

@@ -5,7 +5,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/numbers.h"
 #include "base/series.h"
 
 namespace der::rms {
@@ -18,9 +17,6 @@ inline constexpr double most_json_values = 5e6;
 struct LogEntry {
   double t;
   std::string text;
-
-  /// The text with its time, for a message.
-  std::string dated() const { return text + " à t = " + numbers::fixed(t, 2) + " s"; }
 };
 
 /// The positions of a tap changer, each from its time on.
@@ -52,7 +48,6 @@ struct Recording {
   Series t;
   std::vector<Series> V;  ///< magnitude of the voltage at each bus; empty where it isn't recorded
   std::vector<LogEntry> events;
-  std::vector<LogEntry> remarks;      ///< those of the events that the reader must not miss
   std::vector<TapRecord> taps;        ///< in the order in which the tap changers began to regulate
   Series reconnections;               ///< times at which islands came back to the grid
   std::vector<DeviceRecord> devices;  ///< in their order

@@ -83,26 +83,12 @@ class RMSSimulator {
   void step(double dt);
   void watch(double dt);
 
-  /// Of a device that has gone astray, and has done so until a moment ago.
-  struct Absence {
-    Stray stray;
-    double since, last;  ///< s
-  };
-  double patience_with(const Stray& stray) const;
-  void note_strays(const std::vector<Stray>& strays);
-  void give_up(const Absence& absence);
-  std::vector<int> island_of(int place) const;
-  std::string lose_island(int place);
-  bool stop_island();
   void take_log(Recording& recording);
 
   System system_;
   OperatingPoint start_;
   std::vector<double> x0_;
   double t_ = 0;  ///< the present
-  std::vector<Absence> strays_;
-  std::vector<bool> is_lost_;  ///< the devices of which that has been said
-  std::vector<LogEntry> remarks_;
   std::vector<double> x_;
   bool is_solved_ = false;
   std::vector<int> recorded_;  ///< buses

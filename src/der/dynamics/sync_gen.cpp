@@ -14,7 +14,6 @@ SyncGen::State SyncGen::init(Complex V, Complex S) {
   pref = (E * std::conj(I)).real();
   efd0 = std::abs(E) + (xd - xd_p) * direct_axis(I, E / std::abs(E));
   vref = std::abs(V) + (Ka != 0 ? efd0 / Ka : 0);
-  is_running = true;
   return {std::arg(E), 1, pref, std::abs(E), efd0, 0, 0};
 }
 
@@ -28,15 +27,8 @@ Drive SyncGen::drive(const State& x, double) const {
   return {turn, x[3] * turn};
 }
 
-SyncGen::State SyncGen::within_limits(State x) const {
-  x[1] = std::max(x[1], 0.0);  // a load stops it, but does not turn it backwards
-  if (has_governor()) x[2] = clip(x[2], 0, pmax);
-  if (Ka != 0) x[4] = clip(x[4], efd_min, efd_max);
-  return x;
-}
-
 SyncGen::State SyncGen::deriv(const State& x, const Terminal& at, double) const {
-  const auto [delta, omega, pm, eq, efd, pss_w, pss_l] = within_limits(x);
+  const auto [delta, omega, pm, eq, efd, pss_w, pss_l] = x;
   const auto [vs, dw, dl] = stabilise(omega, pss_w, pss_l);
   const Complex I = at.I / scale.sr;
   const double pe = eq * times(at.turn, std::conj(I)).real();

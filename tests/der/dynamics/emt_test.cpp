@@ -129,24 +129,6 @@ TEST(EmtInverter, DcLinkSendsOnWhatItIsFed) {
   EXPECT_NEAR(energy(0.1004) - energy(0.1), 30000 * 0.0004, 1);
 }
 
-// Its converter reaches phase voltages of vdc/√3, here 433 V. A dip that is over soon is no matter.
-TEST(EmtInverter, SaysWhenTheDcVoltageIsTooLow) {
-  const auto low_dc = [](const EMTInverter& inverter, double highest, double until) {
-    const Schedule<Phases> grid_v = {{1, 1, 1},
-                                     {{0.1, {highest, highest, highest}}, {until, {1, 1, 1}}}};
-    return inverter.run({.t_end = 0.2, .p_ref = 50000.0, .grid_v = grid_v}).low_dc;
-  };
-  EXPECT_FALSE(low_dc({}, 1.2, 0.2));
-  EXPECT_FALSE(low_dc({}, 1.5, 0.11));
-  const auto risen = low_dc({}, 1.5, 0.2);
-  ASSERT_TRUE(risen);
-  EXPECT_NEAR(risen->t, 0.1, 0.005);
-  EXPECT_EQ(risen->vdc, 750);
-  const auto never_enough = low_dc({.v_ll = 690}, 1, 0.2);
-  ASSERT_TRUE(never_enough);
-  EXPECT_EQ(never_enough->t, 0);
-}
-
 TEST(EmtInverter, RecordsEverySoManySamples) {
   const EMTInverter inverter{.t_init = 0.01};
   EXPECT_EQ(inverter.run({.t_end = 0.001}).t.size(), 10u);

@@ -45,14 +45,6 @@ TEST(EmtStudy, SchedulesFollowTheRating) {
   EXPECT_NEAR(last(run(R"({"inverter": {"dc_link": true}, "p_pv": [[0, 4e4]]})"), "p"), 40000, 200);
 }
 
-// The power comes from the sun on the DC side, or else from the reference.
-TEST(EmtStudy, NamesThePowerThatHasNoEffect) {
-  const std::string powers = R"("t_end": 0.001, "p_ref": [[0, 3e4]], "p_pv": [[0, 4e4]])";
-  EXPECT_EQ(run("{" + powers + "}").at("message"), "p_pv : sans effet sans dc_link");
-  EXPECT_EQ(run(R"({"inverter": {"dc_link": true}, )" + powers + "}").at("message"),
-            "p_ref : sans effet avec dc_link");
-}
-
 TEST(EmtStudy, KeepsOneSampleInSoMany) {
   for (const auto& [decimate, kept] :
        {std::pair{"1", 20u}, {"0", 20u}, {"-3", 20u}, {"2.9", 10u}, {"3", 7u}, {"\"3\"", 7u}}) {
