@@ -48,8 +48,7 @@ std::string label(const Dipole& dipole, std::string_view prefix);
 /// knows, which leaves it plain.
 Equipment type_named(const Dipole& bus, std::string_view word);
 
-/// What a switch is, in lower case: "switch", "breaker", "recloser" or "fuse". One with a relay is
-/// a breaker unless it says otherwise, and `protType` = `fuse` is a fuse.
+/// What a switch is, in lower case: "switch", "breaker", "recloser" or "fuse".
 std::string switch_kind(const Dipole& dipole);
 
 /// The first two numbers of a list, or of a text such as "0.1, 0.4" with or without brackets. Fewer

@@ -76,23 +76,4 @@ TEST(Equipment, UnnamedEquipmentIsCalledByItsId) {
   EXPECT_EQ(equipment::label(dipole, "CB"), "Batterie");
 }
 
-TEST(Equipment, ASwitchWithARelayIsABreaker) {
-  struct Case {
-    std::vector<std::pair<const char*, const char*>> data;
-    const char* kind;
-  };
-  for (const Case& c : {Case{{}, "switch"},
-                        {{{"protType", "OC"}}, "breaker"},
-                        {{{"protType", "Fuse"}}, "fuse"},
-                        {{{"protType", "none"}}, "switch"},
-                        {{{"protType", "oc"}, {"swKind", ""}}, "breaker"},
-                        {{{"protType", "oc"}, {"swKind", "switch"}}, "switch"},
-                        {{{"protType", "oc"}, {"swKind", "Fuse"}}, "fuse"}}) {
-    Network network;
-    Dipole& dipole = network.add("Switch");
-    for (const auto& [key, text] : c.data) dipole.extra[key] = std::string(text);
-    EXPECT_EQ(equipment::switch_kind(dipole), c.kind);
-  }
-}
-
 }  // namespace
