@@ -248,12 +248,7 @@ std::string solve_flisr(Network& network, const Request& request) {
   report.add_event(scenario, label);
   report.add_indicators(scenario);
   if (says(network, request, "flisr-annual", true)) {
-    if (const auto year = reliability(study, read_costs(request))) {
-      report.add_year(*year);
-    } else {
-      network.warnOnce(
-          "temps de calcul écoulé avant le dernier défaut de l'année : indices annuels absents");
-    }
+    report.add_year(reliability(study, read_costs(request)));
   }
   show_on_drawing(topology, drawn, study, scenario);
   return report.text();

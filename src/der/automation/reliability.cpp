@@ -5,7 +5,6 @@
 #include <numeric>
 #include <optional>
 
-#include "base/deadline.h"
 #include "base/error.h"
 
 namespace der::flisr {
@@ -72,7 +71,7 @@ Indicators indicators(const Year& year, const Zones& zones, const Costs& costs) 
 
 }  // namespace
 
-std::optional<ReliabilityResult> reliability(FaultStudy& study, const Costs& costs) {
+ReliabilityResult reliability(FaultStudy& study, const Costs& costs) {
   annuity(costs);  // refuses before the faults are played
   const Zones& zones = study.zones();
   const std::vector<GEdge>& edges = study.grid().edges;
@@ -84,7 +83,6 @@ std::optional<ReliabilityResult> reliability(FaultStudy& study, const Costs& cos
     const int zone = zones.of_node[edges[k].a];
     const double rate = edges[k].rate;
     if (edges[k].switch_ || !(rate > 0) || !study.is_supplied(zone)) continue;
-    if (CalculationDeadline::seconds_to_search() < 0) return std::nullopt;
     if (!tolls[zone]) tolls[zone] = study.toll(zone);
     result.per_element.push_back({static_cast<int>(k), *tolls[zone]});
     year.rate += rate;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "base/series.h"
@@ -29,8 +28,7 @@ struct ReliabilityResult {
 };
 
 /// Strikes every section that fails now and then with a permanent fault, and adds up the year. What
-/// has no supply in normal operation is passed over. No result when the time of the calculation
-/// doesn't suffice for all faults.
-std::optional<ReliabilityResult> reliability(FaultStudy& study, const Costs& costs = {});
+/// has no supply in normal operation is passed over.
+ReliabilityResult reliability(FaultStudy& study, const Costs& costs = {});
 
 }  // namespace der::flisr

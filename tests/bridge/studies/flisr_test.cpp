@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/deadline.h"
 #include "bridge/drawing/feeder.h"
 #include "bridge/drawn.h"
 #include "bridge/studies/flisr_grid.h"
@@ -209,21 +208,6 @@ TEST(Flisr, ShowsTheStateOfEachSwitch) {
   EXPECT_EQ(drawn.dipole(4).U, drawn.dipole(4).V * 1000 / std::sqrt(3));
   EXPECT_EQ(drawn.dipole(7).V, 0);
   EXPECT_EQ(drawn.dipole(7).out_tags.at("outage-min").number(), 240);
-}
-
-TEST(Flisr, TellsTheFaultWhenThereIsNoTimeForTheYear) {
-  Drawing drawing;
-  drawing.header("flisr-fault", "L");
-  drawing.add("SlackBus", element("V", "20"), "1", "N");
-  drawing.add("Impedance", line("L"), "1", "2");
-  drawing.add("PQbus", element("Pload", "1"), "2", "N");
-  Drawn drawn(drawing);
-  const CalculationDeadline deadline(Deadline(0));
-  const std::string answer = solve_flisr(drawn.network, drawn.request);
-  EXPECT_NE(answer.find("<kpi name=\"END avec FLISR (kWh)\">4000</kpi>"), std::string::npos);
-  EXPECT_EQ(answer.find("\"an : "), std::string::npos);
-  EXPECT_EQ(drawn.network.warnings.back(),
-            "temps de calcul écoulé avant le dernier défaut de l'année : indices annuels absents");
 }
 
 }  // namespace
