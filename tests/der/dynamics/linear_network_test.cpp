@@ -41,25 +41,4 @@ TEST_P(Ports, AgreeWithTheWholeSolution) {
   for (int k = 0; k < size; ++k) EXPECT_LT(std::abs(network.at(k) - solution[k]), tolerance);
 }
 
-// The further currents bring the voltages from which they follow.
-TEST_P(Ports, FeedInWhatFollowsFromTheirVoltage) {
-  const LinearNetwork network = chain(ports);
-  const std::unique_ptr<Coupling> coupling = network.couple(ports);
-  std::vector<Block> slopes;
-  std::vector<Complex> currents, voltages(ports.size()), found(ports.size());
-  for (const int k : ports) {
-    slopes.push_back({0.5, 0.1 * k, -0.3, 0.2});
-    currents.emplace_back(1, k);
-  }
-  ASSERT_TRUE(coupling->set_slopes(slopes));
-  coupling->respond_with_slopes(currents, voltages);
-  for (const int k : ports) {
-    const auto& [a, b, c, d] = slopes[k];
-    const Complex V = voltages[k];
-    currents[k] += Complex(a * V.real() + b * V.imag(), c * V.real() + d * V.imag());
-  }
-  coupling->respond(currents, found);
-  for (const int k : ports) EXPECT_LT(std::abs(found[k] - voltages[k]), tolerance);
-}
-
 }  // namespace
