@@ -22,21 +22,3 @@ std::optional<int> find_coupling(const Topology& topology, std::string_view name
   const std::string start = std::string(name) + " - ";
   return first([&start](std::string_view part) { return part.starts_with(start); });
 }
-
-const Dipole* find_drawn_open(const Topology& topology, std::string_view name) {
-  const std::string start = std::string(name) + " - ";
-  const auto is_meant = [&](const Branch::Link& link) {
-    const std::string own = link.dipole->nameOrNone();
-    return own == name || own.starts_with(start);
-  };
-  const auto is_open = [](const Branch::Link& link) {
-    return link.dipole->type() == "Switch" && is_inf(link.dipole->Z());
-  };
-  for (const Branch& branch : topology.net.branches) {
-    const auto open = std::ranges::find_if(branch.chain, is_open);
-    if (open != branch.chain.end() && std::ranges::any_of(branch.chain, is_meant)) {
-      return open->dipole;
-    }
-  }
-  return nullptr;
-}

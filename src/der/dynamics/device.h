@@ -50,22 +50,6 @@ inline std::array<double, 3> delivered(const Terminal& at, double sr) {
   return {S.real(), S.imag(), std::sqrt(std::norm(at.I)) / sr};
 }
 
-/// What a device would need at its operating point though a limit forbids it, per unit of its
-/// rating. A simulation from there settles elsewhere.
-struct Excess {
-  std::string_view what;
-  double value;
-  double limit;
-};
-
-/// Absent for a value within its limits, or as near as a load flow comes.
-inline std::optional<Excess> beyond(std::string_view what, double value, double low, double high) {
-  constexpr double tolerance = 1e-6;
-  if (value > high + tolerance) return Excess{what, value, high};
-  if (value < low - tolerance) return Excess{what, value, low};
-  return std::nullopt;
-}
-
 /// The value itself when it is no number; the upper limit when the limits cross.
 inline double clip(double value, double low, double high) {
   return std::min(std::max(value, low), high);

@@ -28,12 +28,6 @@ GridFollowing::State GridFollowing::init(Complex V, Complex S) {
           0};
 }
 
-std::optional<Excess> GridFollowing::excess(double vm) const {
-  const auto [low, high] = PowerRange{pmin, pmax}.at_start(battery, s_mva);
-  const auto power = beyond("puissance", pref, low, std::min(high, p_avail.value_or(INF)));
-  return power ? power : beyond("courant", std::hypot(pref, qref) / vm, 0, imax);
-}
-
 Drive GridFollowing::drive(const State& x, double) const {
   const Complex turn = std::polar(1.0, x[0]);
   return {turn, times(Complex(x[4], x[5]) * scale.sr, turn)};

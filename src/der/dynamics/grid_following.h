@@ -56,9 +56,6 @@ struct GridFollowing {
   State deriv(const State& x, const Terminal& at, double t) const;
   std::array<double, 8> outputs(const State& x, const Terminal& at, double t) const;
 
-  /// At the operating point that `init` has found, with a voltage of that magnitude.
-  std::optional<Excess> excess(double vm) const;
-
  private:
   struct Current {
     double id, iq;

@@ -11,12 +11,6 @@ GridForming::State GridForming::init(Complex V, Complex S) {
   return {std::arg(E), 1, pref, qref, vset, 0, battery ? battery->data().soc : 0, 0};
 }
 
-std::optional<Excess> GridForming::excess(double vm) const {
-  const auto [low, high] = PowerRange{pmin, pmax}.at_start(battery, s_mva);
-  const auto power = beyond("puissance", pref, low, high);
-  return power ? power : beyond("courant", std::hypot(pref, qref) / vm, 0, imax.value_or(INF));
-}
-
 Drive GridForming::drive(const State& x, double) const {
   const Complex turn = std::polar(1.0, x[0]);
   return {turn, x[4] * turn};

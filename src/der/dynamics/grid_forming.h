@@ -60,9 +60,6 @@ struct GridForming {
   State deriv(const State& x, const Terminal& at, double t) const;
   std::array<double, 6> outputs(const State& x, const Terminal& at, double t) const;
 
-  /// At the operating point that `init` has found, with a voltage of that magnitude.
-  std::optional<Excess> excess(double vm) const;
-
   /// Corrects the state after a step: within its limits, the power leaves the frequency alone.
   void end_step(State& x, double dt) const;
 

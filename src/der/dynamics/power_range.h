@@ -20,10 +20,6 @@ struct PowerRange {
     const double kw = 1000 * s_mva;
     return {std::max(pmin, charge / kw), std::min(pmax, discharge / kw)};
   }
-  /// What it leaves when a simulation begins.
-  PowerRange at_start(const std::optional<Battery>& battery, double s_mva) const {
-    return battery ? with(battery, {battery->data().soc, 0}, s_mva) : *this;
-  }
 };
 
 }  // namespace der::rms

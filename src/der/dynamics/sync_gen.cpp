@@ -17,11 +17,6 @@ SyncGen::State SyncGen::init(Complex V, Complex S) {
   return {std::arg(E), 1, pref, std::abs(E), efd0, 0, 0};
 }
 
-std::optional<Excess> SyncGen::excess(double) const {
-  const auto power = has_governor() ? beyond("puissance", pref, 0, pmax) : std::nullopt;
-  return power ? power : beyond("tension d'excitation", efd0, efd_min, efd_max);
-}
-
 Drive SyncGen::drive(const State& x, double) const {
   const Complex turn = std::polar(1.0, x[0]);
   return {turn, x[3] * turn};
