@@ -49,7 +49,6 @@ struct Recording {
   std::vector<Series> V;  ///< magnitude of the voltage at each bus; empty where it isn't recorded
   std::vector<LogEntry> events;
   std::vector<TapRecord> taps;        ///< in the order in which the tap changers began to regulate
-  Series reconnections;               ///< times at which islands came back to the grid
   std::vector<DeviceRecord> devices;  ///< in their order
 };
 

@@ -101,7 +101,6 @@ Recording RMSSimulator::run(const RunOptions& options) {
   for (auto* list : {&stage_, &k1_, &k2_, &k3_, &k4_}) list->resize(x_.size());
   watchers.clear();
   taps.clear();
-  reconnections.clear();
   log_extra.clear();
   dirty = true;
 
@@ -126,7 +125,6 @@ Recording RMSSimulator::run(const RunOptions& options) {
     take_log(recording);
   }
   recording.taps = taps;
-  recording.reconnections = reconnections;
   return recording;
 }
 
