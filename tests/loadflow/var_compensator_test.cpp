@@ -133,25 +133,6 @@ TEST(VarCompensator, BehindASwitchBesideAGenerator) {
   }
 }
 
-// A switch between them, they work against each other until both are at a limit.
-TEST(VarCompensator, TwoWithoutSlopeThatWantOtherVoltages) {
-  for (const bool turned : {false, true}) {
-    Grid grid;
-    grid.on(1, kinds::SlackBus(grid, {.V = 10}));
-    grid.line(1, 2, {0.1, 1});
-    grid.line(2, 3, 1e-4).setType("Switch");
-    Dipole& high = grid.on(turned ? 2 : 3, device(grid, "statcom", 1));
-    Dipole& low = grid.on(turned ? 3 : 2, device(grid, "statcom", 1));
-    high.extra["statVref"] = 1.01;
-    low.extra["statVref"] = 1;
-    high.extra["statSlope"] = low.extra["statSlope"] = 0;
-    grid.regulate();
-    ASSERT_TRUE(grid.converged.value()) << grid.errorMessage;
-    EXPECT_NEAR(high.solved->Qgen, 1, 1e-3);
-    EXPECT_NEAR(low.solved->Qgen, -1, 1e-3);
-  }
-}
-
 // At the ends of a short cable that could carry many times what either gives, the stronger one has
 // its way. The other must not take the voltage down.
 TEST(VarCompensator, NeighboursWithoutSlopeThatWantOtherVoltages) {
