@@ -194,30 +194,5 @@ TEST(Compensation, HelpsAGeneratorThatIsAtItsLimit) {
   EXPECT_TRUE(grid.warnings.empty());
 }
 
-// The one that pumps stays where it is; the other still has steps to go.
-TEST_F(LoadedBus, OneThatPumpsKeepsNoOtherFromMoving) {
-  grid.line(1, 3, {0, 0.1});
-  grid.on(3, kinds::PQbus(grid, {.Qload = 30}));
-  grid.on(2, bank(grid, "C", {{"capQstep", 60}, {"capMode", "auto"}, {"capVset", 0.97}}));
-  Dipole& other = grid.on(3, bank(grid, "D",
-                                  {{"capSteps", 8},
-                                   {"capQstep", 5},
-                                   {"capMode", "auto"},
-                                   {"capVset", 0.98},
-                                   {"capBand", 0.01}}));
-  grid.regulate();
-  EXPECT_EQ(grid.warnings.size(), 1);
-  EXPECT_NEAR(other.solved->V, 9.8, 0.05);
-}
-
-// Steps that change nothing lead to the last one, however many there are.
-TEST_F(LoadedBus, StepsWithoutPowerEnd) {
-  Dipole& c = grid.on(2, bank(grid, "C", {{"capSteps", 1e9}, {"capMode", "auto"}}));
-  grid.regulate();
-  EXPECT_EQ(tag(c, "cap-step"), 1e9);
-  ASSERT_EQ(grid.warnings.size(), 1);
-  EXPECT_TRUE(grid.warnings[0].ends_with("gradins en butée (1000000000/1000000000)"));
-}
-
 }  // namespace
 }  // namespace compensation
