@@ -1,8 +1,5 @@
 #include "circuit/contacts.h"
 
-#include <unordered_set>
-#include <utility>
-
 #include "circuit/equipment.h"
 #include "circuit/parts.h"
 
@@ -15,41 +12,6 @@ bool is_contact_between_points(const Dipole& dipole) {
 }  // namespace
 
 Groups contact_points(const Network& network) { return parts(network, is_contact_between_points); }
-
-ContactDistances::Contacts::Contacts(const Network& network)
-    : joined(contact_points(network)),
-      metered(parts(network,
-                    [](const Dipole& dipole) {
-                      return is_contact_between_points(dipole) && dipole.type() == "Amperemeter";
-                    })),
-      behind_switches(2 * network.networkComponents.size()) {
-  for (const Dipole* dipole : network.networkComponents) {
-    if (!is_contact_between_points(*dipole)) continue;
-    const int in = metered.of(place(dipole->portIn));
-    const int out = metered.of(place(dipole->portOut));
-    if (in == out) continue;
-    behind_switches[in].push_back(out);
-    behind_switches[out].push_back(in);
-  }
-}
-
-std::optional<int> ContactDistances::between(const Port& a, const Port& b) {
-  if (point(a) != point(b)) return std::nullopt;
-  auto& [joined, metered, behind_switches] = contacts();
-  const int end = metered.of(place(b));
-  std::vector<int> reached{metered.of(place(a))};
-  std::unordered_set<int> seen(reached.begin(), reached.end());
-  for (int distance = 0;; ++distance) {
-    std::vector<int> next;
-    for (const int point : reached) {
-      if (point == end) return distance;
-      for (const int other : behind_switches[point]) {
-        if (seen.insert(other).second) next.push_back(other);
-      }
-    }
-    reached = std::move(next);
-  }
-}
 
 std::vector<char> earthed_terminals(const Network& network,
                                     const std::function<bool(const Dipole&)>& is_live,

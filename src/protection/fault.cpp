@@ -11,9 +11,8 @@ Fault::Fault(const Network& network, const ShortCircuitResult& computed,
     : result(computed),
       network_(network),
       values_(values),
-      faulted_(network.findPort(computed.fault_port)) {
-  ContactDistances distances(network);
-  lines_ = find_lines(network, distances);
+      faulted_(network.findPort(computed.fault_port)),
+      lines_(find_lines(network)) {
   const auto protects_transformer = [](const Dipole* dipole) {
     return dipole->extra.contains("diffTrafo");
   };
