@@ -18,7 +18,6 @@
 #include "bridge/studies/opf.h"
 #include "bridge/vpp/vpp.h"
 #include "circuit/capacitors.h"
-#include "circuit/earthing_switches.h"
 #include "circuit/remarks.h"
 #include "circuit/supply.h"
 #include "loadflow/regulation.h"
@@ -184,7 +183,6 @@ Outcome calculate(Network& network, const Request& request, const Calculation& c
   }
   if (calculation.frequency == Frequency::of_grid && !calculation.at_fault) {
     check_base_voltage(network);
-    earthing_switches::check(network);
     if (calculation.leaves_out) supply::leave_out(network, supply::cut_off_parts(network));
   }
   add_remarks(network);
