@@ -7,7 +7,6 @@
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
-#include "circuit/equipment.h"
 
 namespace {
 
@@ -28,27 +27,20 @@ DrawnUnit<Genset> reference_genset(Dipole& slack) {
 
 // Units that nothing joins to the slack take no part; load may not go without supply unseen.
 void check_supply(const Topology& topology) {
-  std::vector<std::string> loads, units;
+  std::vector<std::string> loads;
   for (const Dipole* dipole : topology.bus_dipoles) {
     if (topology.feeds(*dipole)) continue;
     const Consumer kind = dipole->consumer();
     if (kind == Consumer::vehicles || (kind != Consumer::capacitors && dipole->Pload > 0)) {
       loads.push_back(dipole->described());
-    } else if (dipole->kind() == Kind::PVbus || dipole->Pgen != 0 || dipole->Pload < 0) {
-      units.push_back(dipole->described());
     }
   }
-  if (!loads.empty()) {
-    topology.net.checkSlack();  // another grid may feed them
-    throw refusal(texts::format("charges non alimentées : %s", {texts::join(loads, ", ")}));
-  }
-  if (!units.empty()) {
-    topology.net.warnOnce(texts::format(
-        "non reliés au bus balancier, sans effet sur ce calcul : %s", {texts::join(units, ", ")}));
-  }
+  if (loads.empty()) return;
+  topology.net.checkSlack();  // another grid may feed them
+  throw refusal(texts::format("charges non alimentées : %s", {texts::join(loads, ", ")}));
 }
 
-std::string section_of(Network& network, const DispatchResult& result) {
+std::string section_of(const DispatchResult& result) {
   const Schedule& plan = result.schedule;
   const SeriesByName series = megawatts({{"load", plan.load},
                                          {"unused", plan.unused},
@@ -60,7 +52,7 @@ std::string section_of(Network& network, const DispatchResult& result) {
                                          {"shift_up", plan.shift_up}});
   Indicators kpi = result.kpi;
   for (const auto& [item, cost] : result.breakdown) kpi["coût " + item] = cost;
-  return kpi_section(network, "dispatch", result.cost, kpi, series, result.status);
+  return kpi_section("dispatch", result.cost, kpi, series, result.status);
 }
 
 }  // namespace
@@ -79,5 +71,5 @@ std::string solve_dispatch(Network& network, const Request& request) {
   const DispatchResult result = der::dispatch::solve_dispatch(site.problem, {.same_names = true});
   site.show(result.schedule);
   if (on_grid) slack.out_tags = {{"Pt", megawatts(exchange(result.schedule))}};
-  return section_of(network, result);
+  return section_of(result);
 }

@@ -6,7 +6,6 @@
 #include "base/deadline.h"
 #include "base/error.h"
 #include "base/series.h"
-#include "base/texts.h"
 #include "base/units.h"
 #include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
@@ -15,9 +14,7 @@
 #include "bridge/vpp/demand_response.h"
 #include "bridge/vpp/network_check.h"
 #include "bridge/vpp/openadr.h"
-#include "circuit/equipment.h"
 #include "der/dispatch/ev_charging.h"
-#include "der/milp/model.h"
 #include "request/answer_format.h"
 
 namespace {
@@ -276,11 +273,8 @@ std::string solve_vpp(Network& network, const Request& request) {
 
   plant.show(result.schedule);
   topology.slack_dipole->out_tags = {{"Pt", megawatts(exchange(result.schedule))}};
-  // A gain is only proven when both plans are.
-  const bool is_proven = der::milp::remark_on(result.status).empty();
-  const std::string& status = response && is_proven ? response->reference.status : result.status;
-  std::string section = kpi_section(network, "vpp", result.cost, kpi,
-                                    series_of(plant, result, response, left, state), status);
+  std::string section = kpi_section("vpp", result.cost, kpi,
+                                    series_of(plant, result, response, left, state), result.status);
   if (response) {
     constexpr std::string_view end = "</vpp>\n";
     section.insert(section.size() - end.size(), response_lines(*response, dt));

@@ -13,7 +13,6 @@
 namespace der::studies {
 namespace {
 
-using fields::chooser;
 using fields::Field;
 using fields::required;
 using fields::to;
@@ -37,13 +36,11 @@ struct HostingStudy {
 };
 
 const Field<LoadFlowStudy> load_flow_fields[] = {
-    {"study", chooser},
     {"feeder", to<&LoadFlowStudy::feeder>, required},
     {"load_scale", to<&LoadFlowStudy::load_scale>},
 };
 
 const Field<SeriesStudy> series_fields[] = {
-    {"study", chooser},
     {"feeder", to<&SeriesStudy::feeder>, required},
     {"load_profile", to<&SeriesStudy::load_profile>, required},
     {"der_profiles", to<&SeriesStudy::der_profiles>},
@@ -51,7 +48,6 @@ const Field<SeriesStudy> series_fields[] = {
 };
 
 const Field<HostingStudy> hosting_fields[] = {
-    {"study", chooser},
     {"feeder", to<&HostingStudy::feeder>, required},
     {"bus", to<&HostingStudy::bus>, required},
     {"v_max", to<&HostingStudy::options, &loadflow3ph::HostingOptions::v_max>},

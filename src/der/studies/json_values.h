@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -47,22 +46,6 @@ inline json::Value to_json(const ::Value& value) {
   if (const auto* numbers = value.get_if<::Value::Numbers>()) return *numbers;
   if (const auto* integers = value.get_if<::Value::Integers>()) return to_json(*integers);
   return value.empty() ? json::Value() : to_json(*value.number());
-}
-
-/// Adds to what the user should know beside a result, its "message".
-inline void add_remark(json::Object& result, const std::string& remark) {
-  if (remark.empty()) return;
-  const json::Value* message = result.find("message");
-  const std::string before = message ? *message->get_if<std::string>() + " ; " : "";
-  result["message"] = before + remark;
-}
-
-/// Says of prices that they have no effect, since nothing is sold where their object gives no
-/// limit.
-inline std::string remark_on_sales(const json::Object& object, const std::vector<double>& prices) {
-  const bool has_price = std::ranges::any_of(prices, [](double price) { return price != 0; });
-  return has_price && !object.contains("p_export_max") ? "price_export sans effet sans p_export_max"
-                                                       : "";
 }
 
 }  // namespace der

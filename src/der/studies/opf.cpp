@@ -7,7 +7,6 @@
 namespace der::studies {
 namespace {
 
-using fields::chooser;
 using fields::Field;
 using fields::one_or_more;
 using fields::records;
@@ -51,7 +50,6 @@ const Field<OPFRenewable> renewable_fields[] = {
 };
 
 const Field<OPFProblem> problem_fields[] = {
-    {"study", chooser},
     {"feeder", to<&OPFProblem::feeder>, required},
     {"load_profile", to<&OPFProblem::load_profile>, required},
     {"price_import", one_or_more<&OPFProblem::price_import>, required},

@@ -58,7 +58,7 @@ void days(const Entry& entry, SizingProblem& problem) {
 }
 
 const Field<SizingProblem> problem_fields[] = {
-    {"study", fields::chooser},
+    {"study", [](const Entry&, SizingProblem&) {}},
     {"costs", read_costs},
     {"load", days<&SizingProblem::load>, required},
     {"weights", one_or_more<&SizingProblem::weights>, required},

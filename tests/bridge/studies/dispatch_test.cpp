@@ -3,9 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/series.h"
-#include "bridge/drawing/economics.h"
 #include "bridge/drawn.h"
-#include "der/milp/solver.h"
 
 namespace {
 
@@ -78,7 +76,6 @@ TEST(DrawnDispatch, TakesOnlyWhatTheSlackFeeds) {
   const auto bought = [&](const std::string& unit, const std::string& state) {
     Drawn drawn(cut_off(unit, state));
     solve_dispatch(drawn.network, drawn.request);
-    EXPECT_EQ(drawn.network.warnings.size(), state == "open") << unit;
     return drawn.dipole(1).out_tags.at("Pt").get_if<Series>()->at(0);
   };
   EXPECT_NEAR(bought("", "closed"), 0.6, 1e-9);
@@ -89,16 +86,6 @@ TEST(DrawnDispatch, TakesOnlyWhatTheSlackFeeds) {
     EXPECT_EQ(refusal_of([&] { solve_dispatch(drawn.network, drawn.request); }),
               "charges non alimentées : PQbus6");
   }
-}
-
-TEST(EconomicSection, WarnsOfAPlanThatIsNotProven) {
-  Network network;
-  kpi_section(network, "dispatch", 0, {}, {}, "Optimal");
-  EXPECT_TRUE(network.warnings.empty());
-  kpi_section(network, "dispatch", 0, {}, {}, der::milp::out_of_time);
-  EXPECT_EQ(network.warnings,
-            std::vector<std::string>{"durée maximale atteinte : le plan est le "
-                                     "meilleur trouvé, un autre peut coûter moins"});
 }
 
 TEST(DrawnDispatch, NamesTheSettingThatIsNoNumber) {
