@@ -254,13 +254,4 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
   return result;
 }
 
-std::string enumeration(std::vector<std::string> names) {
-  constexpr std::size_t shown = 10;
-  if (names.size() > shown) {
-    names.resize(shown);
-    names.back() += " …";
-  }
-  return join(names, ", ");
-}
-
 }  // namespace texts

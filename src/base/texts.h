@@ -68,7 +68,4 @@ std::vector<std::string> distinct(std::vector<std::string> names);
 
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 
-/// For messages: "a, b, c", and "…" in place of what comes after the tenth.
-std::string enumeration(std::vector<std::string> names);
-
 }  // namespace texts

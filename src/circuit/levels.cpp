@@ -45,10 +45,6 @@ double Network::Un(const Port& port) const {
   return levels().empty() ? Ubase : nominal_voltage(port.junction_);
 }
 
-bool Network::isBaseALevel() const {
-  return levels().empty() || std::ranges::find(levels(), Ubase) != levels().end();
-}
-
 // In the order in which they count.
 std::vector<Held> Network::known_levels() const {
   std::vector<Held> known;

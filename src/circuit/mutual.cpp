@@ -52,7 +52,6 @@ class Resolver {
       const std::string name = equipment::text(*dipole, "lineId");
       if (name.empty()) continue;
       for (Coupling& coupling : parse_specs(equipment::text(*dipole, "mutual0"))) {
-        equipment::warn_unknown(*dipole, "mutual0", coupling.sense, {"same", "opposite", "auto"});
         if (coupling.Zm) {
           found.emplace_back(equipment::name_key(name), std::move(coupling));
         } else {

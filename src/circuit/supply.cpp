@@ -84,8 +84,13 @@ void leave_out(Network& network, const std::vector<Part>& parts) {
     }
   }
   if (names.empty()) return;
+  constexpr std::size_t shown = 10;
+  if (names.size() > shown) {
+    names.resize(shown);
+    names.push_back("…");
+  }
   network.warnOnce(texts::format("hors tension (organe ouvert), sans effet sur ce calcul : %s",
-                                 {texts::enumeration(std::move(names))}));
+                                 {texts::join(names, ", ")}));
 }
 
 }  // namespace supply

@@ -44,15 +44,6 @@ double curve_time(std::string_view curve, double m, double tms) {
   return tms * (A / (std::pow(m, p) - 1) + B);
 }
 
-const std::vector<std::string_view>& curve_names() {
-  static const std::vector<std::string_view> all = [] {
-    std::vector<std::string_view> names = {"dt"};
-    for (const auto& [name, curve] : inverse_times) names.push_back(name);
-    return names;
-  }();
-  return all;
-}
-
 double fuse_time(double m) {
   if (m <= gG[0].m) return INF;
   // Straight lines between the points where both axes are logarithmic.

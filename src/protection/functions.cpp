@@ -20,10 +20,4 @@ const OrderedMap<std::string_view, Function> functions = {
 
 const Function* function_of(std::string_view kind) { return functions.find(kind); }
 
-std::vector<std::string_view> function_kinds() {
-  std::vector<std::string_view> kinds;
-  for (const auto& [kind, function] : functions) kinds.push_back(kind);
-  return kinds;
-}
-
 }  // namespace protection

@@ -17,7 +17,6 @@ ByCurrent::Order order_of(const Side& side, const Dipole& settings, double curre
   const double pickup = equipment::number(settings, side.pickup, 0);
   if (pickup <= 0) return {};  // switches the high-set stage off, too
   const std::string curve = equipment::word(settings, side.curve, "si");
-  equipment::warn_unknown(settings, side.curve, curve, curve_names());
   const double delay =
       curve_time(curve, current / pickup, delay_setting(settings, side.multiplier, 0.1));
   const double threshold = equipment::number(settings, side.high_set, 0);

@@ -4,7 +4,6 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
-#include "circuit/equipment.h"
 #include "protection/functions.h"
 
 namespace protection {
@@ -47,10 +46,7 @@ void judge(Device& device, const Fault& fault, std::vector<std::string>& warning
   const FaultValues& values = fault.values(*device.breaker);
   measure_currents(device, values, warnings);
   const Function* function = function_of(device.kind);
-  if (!function) {
-    equipment::warn_unknown(*device.breaker, "protType", device.kind, function_kinds());
-    return;
-  }
+  if (!function) return;
   if (const auto* by_current = std::get_if<ByCurrent>(function)) {
     device.curve = curve(device, *by_current);
     const auto [delay, reason] =

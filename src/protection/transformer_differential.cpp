@@ -19,7 +19,6 @@ const Dipole& ratio_element(const Fault::Dipoles& transformer) {
 
 bool is_internal(const Dipole& settings, const Fault::Dipoles& transformer, const Fault& fault) {
   const std::string side = equipment::word(settings, "diffInternal", "none");
-  equipment::warn_unknown(settings, "diffInternal", side, {"none", "in", "out"});
   return (side == "in" && fault.is_at(transformer.front()->portIn)) ||
          (side == "out" && fault.is_at(transformer.back()->portOut));
 }

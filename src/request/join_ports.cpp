@@ -2,28 +2,11 @@
 
 #include <algorithm>
 
-#include "base/texts.h"
-#include "circuit/remarks.h"
-
 namespace {
 
 // The ports in the order of their Ids, since a request could choose Ids that all fall into one
 // bucket of a hash map.
 using PortsById = std::vector<std::pair<std::int64_t, Port*>>;
-
-// Elements that were copied with the Ids of their ports are joined to nothing by these.
-void warn_of_shared_ports(Network& network, const PortsById& by_id) {
-  std::vector<std::string> shared;
-  for (std::size_t k = 1; k < by_id.size(); ++k) {
-    const auto& [id, port] = by_id[k];
-    const auto& [previous_id, previous] = by_id[k - 1];
-    if (id != previous_id || id == 0) continue;  // a port without an Id has 0
-    shared.push_back(texts::format("%d (%s, %s)",
-                                   {id, previous->owner().described(), port->owner().described()}));
-  }
-  warn_of(network, "ports de même Id, dont seul le premier est relié aux ports qui le nomment : %s",
-          std::move(shared));
-}
 
 // Of several ports with one Id, the first drawn has it.
 PortsById find_ids(Network& network) {
@@ -33,7 +16,6 @@ PortsById find_ids(Network& network) {
     for (Port* port : {&dipole->portIn, &dipole->portOut}) by_id.emplace_back(port->Id, port);
   }
   std::ranges::stable_sort(by_id, {}, &PortsById::value_type::first);
-  warn_of_shared_ports(network, by_id);
   // The neutral may be an Id that its ports list and none of them has.
   if (const auto neutral = network.networkNeutralPortId) {
     const auto place = std::ranges::upper_bound(by_id, *neutral, {}, &PortsById::value_type::first);

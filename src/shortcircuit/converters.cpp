@@ -24,13 +24,10 @@ bool is_current_source(const Dipole& dipole) {
   if (!dipole.holdsVoltage()) return false;
   if (dipole.equipment == Equipment::dfig) {
     const std::string mode = equipment::word(dipole, "dfScMode");
-    equipment::warn_unknown(dipole, "dfScMode", mode, {"crowbar", "converter", "currentsource"});
     return mode == "converter" || mode == "currentsource";
   }
   if (dipole.equipment == Equipment::statcom) return true;
   const std::string model = equipment::word(dipole, "scModel");
-  equipment::warn_unknown(dipole, "scModel", model,
-                          {"machine", "synchronous", "inverter", "pf", "current", "currentsource"});
   if (model.empty()) return is_converter_by_nature(dipole);
   return model == "currentsource" || model == "current" || model == "pf" || model == "inverter";
 }

@@ -23,9 +23,7 @@ Complex impedance(const Dipole& dipole, std::string_view R, std::string_view X) 
 }
 
 bool is_true(const Dipole& dipole, std::string_view key) {
-  const std::string word = equipment::word(dipole, key);
-  equipment::warn_unknown(dipole, key, word, {"true", "false"});
-  return word == "true";
+  return equipment::word(dipole, key) == "true";
 }
 
 Complex crowbar(Dipole& dipole, double Un, const Conditions& conditions) {

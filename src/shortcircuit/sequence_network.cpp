@@ -43,7 +43,6 @@ SequenceNetwork::SequenceNetwork(const Request& request, const Network& drawn,
       tolerance_(fault.tolerance) {
   network_.networkNeutralPortId = fault.neutral_port;
   create_network(network_, request);
-  equipment::warn_unknown(network_, "Icc-type", fault.icc_type, {"max", "min"});
   find_fault(fault);
   Un_ = nominal_voltage(drawn, *fault_port_);
   neutral_side_.emplace(network_, *fault_port_);
@@ -94,7 +93,6 @@ std::pair<Layout, const Port*> SequenceNetwork::locate(const Dipole& dipole) con
 
 Dipole* SequenceNetwork::stand_in(Dipole& dipole) {
   const std::string mode = equipment::text(dipole, "zeroSequence");
-  equipment::warn_unknown(dipole, "zeroSequence", mode, {"same", "open", "groundIn", "groundOut"});
   if (converters::is_current_source(dipole)) {
     return &connect(kinds::ACcurrentSource(network_), dipole.portIn, dipole.portOut);
   }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "circuit/network.h"
 #include "request/request.h"
 #include "shortcircuit/error.h"

@@ -125,7 +125,6 @@ SyncGen sync_gen(const Generator& g) {
 GridForming grid_forming(const Generator& g) {
   const Dipole& d = g.dipole;
   const std::string mode = equipment::text(d, "gfmMode", "droop");
-  equipment::warn_unknown(d, "gfmMode", mode, {"droop", "vsm"});
   return {.bus = g.site.bus,
           .s_mva = g.sn,
           .p_set = d.Pgen / g.sn,

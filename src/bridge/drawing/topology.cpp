@@ -10,7 +10,6 @@
 #include "base/numbers.h"
 #include "base/texts.h"
 #include "bridge/drawing/strict.h"
-#include "circuit/equipment.h"
 #include "loadflow/tapchanger.h"
 
 namespace {

@@ -57,10 +57,6 @@ der::DER der_of(const Dipole& dipole, double highest) {
                                         .absorb = strict::truth(dipole, "pfAbsorb", true),
                                         .q_kvar = kilo * dipole.Qgen,
                                         .priority = equipment::text(dipole, "priority", "P")};
-  equipment::warn_unknown(dipole, "derControl", control.mode, der::inverter_modes);
-  equipment::warn_unknown(dipole, "priority", control.priority, der::inverter_priorities);
-  const std::string remark = der::remark_on_power_factor(control, "pfAbsorb");
-  if (!remark.empty()) dipole.network.warnOnce(dipole.described() + " : " + remark);
   const double highest_kw = kilo * std::abs(dipole.Pgen) * highest;
   return {.s_kva = rating(dipole, control, highest_kw),
           .p_kw = kilo * dipole.Pgen,
@@ -71,7 +67,6 @@ der::DER der_of(const Dipole& dipole, double highest) {
 
 der::dispatch::EVFleet ev_fleet(const Dipole& dipole) {
   const std::string mode = equipment::text(dipole, "evMode", "uncontrolled");
-  equipment::warn_unknown(dipole, "evMode", mode, {"uncontrolled", "v1g", "v2g"});
   const double count = numbers::round(strict::number(dipole, "evCount", 10), 0);
   if (!(std::abs(count) <= 1e9)) {
     throw value_error(texts::format("%s : evCount trop grand", {dipole.described()}));

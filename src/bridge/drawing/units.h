@@ -1,6 +1,6 @@
 #pragma once
 
-#include "circuit/equipment.h"
+#include "circuit/dipole.h"
 #include "der/dispatch/dispatch.h"
 #include "der/feeder/feeder.h"
 

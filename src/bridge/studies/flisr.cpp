@@ -12,7 +12,6 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/truthy.h"
 #include "bridge/studies/flisr_grid.h"
-#include "circuit/equipment.h"
 #include "der/automation/reliability.h"
 #include "request/answer_format.h"
 
@@ -31,11 +30,7 @@ double duration(const Request& request, const char* tag, double otherwise) {
   throw value_error(std::string(tag) + " : durée impossible");
 }
 
-bool says(Network& network, const Request& request, const char* tag, bool otherwise) {
-  return truthy(network, tag, request.header(tag), otherwise);
-}
-
-FlisrParams read_params(Network& network, const Request& request) {
+FlisrParams read_params(const Request& request) {
   const auto number = [&](const char* tag, double otherwise) {
     return strict::number(request, tag, otherwise);
   };
@@ -50,8 +45,8 @@ FlisrParams read_params(Network& network, const Request& request) {
       .limits = {.vmin = number("flisr-vmin", 0.92),
                  .vmax = number("flisr-vmax", 1.08),
                  .loading_max = number("flisr-loading-max", 100)},
-      .reconnect_der = says(network, request, "flisr-reconnect-der", false),
-      .automation = says(network, request, "flisr-automation", true),
+      .reconnect_der = truthy(request.header("flisr-reconnect-der"), false),
+      .automation = truthy(request.header("flisr-automation"), true),
   };
 }
 
@@ -221,7 +216,7 @@ void show_on_drawing(const Topology& topology, const DrawnGrid& drawn, const Fau
 std::string solve_flisr(Network& network, const Request& request) {
   const Topology topology(network);
   DrawnGrid drawn = build_grid(topology, request);
-  const FlisrParams params = read_params(network, request);
+  const FlisrParams params = read_params(request);
   const double scale = strict::number(request, "flisr-load-scale", 1);
   for (GLoad& load : drawn.grid.loads) {
     load.p_kw *= scale;
@@ -236,13 +231,12 @@ std::string solve_flisr(Network& network, const Request& request) {
   }
   const auto [node, label] = fault_point(topology, drawn, request);
   const std::string kind = strict::text(request, "flisr-fault-kind", "permanent");
-  equipment::warn_unknown(network, "flisr-fault-kind", kind, {"permanent", "transient"});
   const Scenario scenario =
       study.simulate_fault({study.zones().of_node[node], label, kind == "transient"});
   Report report(study);
   report.add_event(scenario, label);
   report.add_indicators(scenario);
-  if (says(network, request, "flisr-annual", true)) {
+  if (truthy(request.header("flisr-annual"), true)) {
     report.add_year(reliability(study, read_costs(request)));
   }
   show_on_drawing(topology, drawn, study, scenario);

@@ -205,8 +205,7 @@ void GridBuilder::add_switch(int a, int b, Dipole& dipole) {
                           .closed = !is_inf(dipole.Z())};
   const auto says = [&](const char* key) {
     const Value* value = dipole.extra.find(key);
-    return truthy(dipole.network, texts::format("%s : %s", {dipole.described(), key}),
-                  value ? *value : Value(), data.is_protective());
+    return truthy(value ? *value : Value(), data.is_protective());
   };
   data.remote = says("remote");
   data.fpi = says("fpi");

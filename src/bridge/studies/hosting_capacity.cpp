@@ -7,8 +7,6 @@
 #include "bridge/drawing/results.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/studies/feeder_studies.h"
-#include "circuit/equipment.h"
-#include "der/feeder/inverter.h"
 #include "request/answer_format.h"
 
 using answer_format::append_line;
@@ -32,7 +30,6 @@ std::string solve_hosting_capacity(Network& network, const Request& request) {
     throw refusal(texts::format("noeuds non alimentés : ['%s']", {topology.names[node]}));
   }
   const std::string mode = strict::text(request, "hc-control", "pf");
-  equipment::warn_unknown(network, "hc-control", mode, der::inverter_modes);
   const der::loadflow3ph::HostingOptions options = {
       .v_max = strict::number(request, "hc-vmax", 1.05),
       .loading_max = strict::number(request, "hc-loading-max", 100),

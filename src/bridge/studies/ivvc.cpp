@@ -10,7 +10,6 @@
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "bridge/studies/ivvc_controls.h"
-#include "circuit/equipment.h"
 #include "request/answer_format.h"
 
 namespace {
@@ -171,7 +170,6 @@ std::string solve_ivvc(Network& network, const Request& request) {
       profile(request.header("load-profile", 1.0), {}, "load-profile").value();
   const double dt_h = time_step(request);
   const std::string objective = strict::text(request, "ivvc-objective", "losses");
-  equipment::warn_unknown(network, "ivvc-objective", objective, {"losses", "cvr"});
   const DrawnControls controls = find_controls(topology, {load_profile.size(), dt_h});
   warn(network, controls);
   const IVVCResult result = run_ivvc(controls.drawn.feeder, load_profile, controls.drawn.available,

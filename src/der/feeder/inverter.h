@@ -1,23 +1,12 @@
 #pragma once
 
-#include <string>
-#include <string_view>
-#include <vector>
-
 #include "der/feeder/feeder.h"
 
 namespace der {
 
-/// The words that `InverterControl::mode` and `priority` know.
-extern const std::vector<std::string_view> inverter_modes, inverter_priorities;
-
 /// The curve's value at a voltage: straight between its points, constant beyond its ends. Throws a
 /// ValueError for a curve without points.
 double interp_curve(double v, const Curve& curve);
-
-/// Says of a power factor that is none what it counts as, and which setting gives the direction of
-/// the reactive power. Empty for others, and in other modes.
-std::string remark_on_power_factor(const InverterControl& control, std::string_view direction);
 
 /// Apparent power that a unit without a given rating has for each kW, so that its control finds the
 /// reactive power that it asks for. The power factor must be above 0.

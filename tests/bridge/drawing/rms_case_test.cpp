@@ -194,7 +194,6 @@ TEST(RMSCase, LeavesOutIslandsThatTheirSetsCannotFeed) {
     drawing.add("Switch", element("state", earthing), "3", "N");
     Drawn drawn(drawing);
     EXPECT_EQ(build_rms(drawn.network, drawn.request).sim.devices.size(), runs ? 2 : 1);
-    EXPECT_EQ(drawn.network.warnings.size(), runs ? 0 : 1);
   }
 }
 
