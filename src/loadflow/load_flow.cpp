@@ -4,7 +4,6 @@
 #include <set>
 #include <utility>
 
-#include "circuit/equipment.h"
 #include "nodal/nearest.h"
 #include "nodal/unloaded.h"
 

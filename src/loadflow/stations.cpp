@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "circuit/equipment.h"
-
 namespace capability {
 
 namespace {

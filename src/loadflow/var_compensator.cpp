@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/texts.h"
+#include "circuit/equipment.h"
 
 namespace compensation {
 

@@ -3,7 +3,6 @@
 #include <string>
 #include <vector>
 
-#include "circuit/equipment.h"
 #include "loadflow/limits.h"
 #include "loadflow/load_flow.h"
 

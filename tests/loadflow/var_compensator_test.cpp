@@ -1,5 +1,6 @@
 #include "loadflow/var_compensator.h"
 
+#include "circuit/equipment.h"
 #include "grid.h"
 
 namespace compensation {

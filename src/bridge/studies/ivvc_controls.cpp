@@ -1,7 +1,5 @@
 #include "bridge/studies/ivvc_controls.h"
 
-#include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "base/units.h"

@@ -5,8 +5,6 @@
 #include <numeric>
 
 #include "base/error.h"
-#include "base/numbers.h"
-#include "base/texts.h"
 #include "der/feeder/loadflow3ph.h"
 
 namespace der::loadflow3ph {
@@ -30,20 +28,13 @@ class Trial {
     unit_.p_rated = std::max(p_kw, smallest);
     sweep_.set_inverter(feeder_.ders.size() - 1, Inverter(unit_));
     try {
-      LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
-      if (!result.converged || result.v_max().value > options_.v_max + v_tolerance ||
-          !is_loading_allowed(result.loading_pct)) {
-        return false;
-      }
-      hosted_ = {p_kw, std::move(result)};
-      return true;
+      const LoadFlowResult result = sweep_.solve({.load_scale = options_.load_scale});
+      return result.converged && result.v_max().value <= options_.v_max + v_tolerance &&
+             is_loading_allowed(result.loading_pct);
     } catch (const LoadFlowError&) {
       return false;  // diverged
     }
   }
-
-  /// The last power that has passed.
-  Hosted hosted() && { return std::move(hosted_); }
 
  private:
   DER& add_unit(const std::string& bus) {
@@ -74,7 +65,6 @@ class Trial {
   Feeder feeder_;
   DER& unit_;
   Sweep sweep_;
-  Hosted hosted_;
 };
 
 double total_load(const Feeder& feeder) {
@@ -85,7 +75,7 @@ double total_load(const Feeder& feeder) {
 
 }  // namespace
 
-Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
+double hosting_capacity(const Feeder& feeder, const std::string& bus,
                         const HostingOptions& options) {
   constexpr double cap = 1e7;  // kW
   if (options.control.mode == "pf" && !(options.control.pf > 0)) {
@@ -95,7 +85,7 @@ Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
     throw value_error("tol_kw et p_hi doivent être positifs");
   }
   Trial trial(feeder, bus, options);
-  if (!trial.passes(0)) return {};
+  if (!trial.passes(0)) return 0;
 
   const double p_hi =
       options.p_hi.value_or(0) != 0 ? *options.p_hi : 20 * std::max(1.0, total_load(feeder));
@@ -113,22 +103,7 @@ Hosted largest_inverter(const Feeder& feeder, const std::string& bus,
     if (middle == low || middle == high) break;
     (trial.passes(middle) ? low : high) = middle;
   }
-  return std::move(trial).hosted();
-}
-
-std::string remark_on_low_voltage(const Hosted& hosted) {
-  constexpr double lowest = 0.9;  // pu
-  if (!hosted.state) return "";
-  const auto [value, bus, phase] = hosted.state->v_min();
-  if (value >= lowest) return "";
-  return texts::format(
-      "tension de %s pu sur %s avec cette puissance, en dessous de %s pu",
-      {numbers::fixed(value, 3), hosted.state->names->buses[bus], numbers::shortest(lowest)});
-}
-
-double hosting_capacity(const Feeder& feeder, const std::string& bus,
-                        const HostingOptions& options) {
-  return largest_inverter(feeder, bus, options).p_kw;
+  return low;
 }
 
 }  // namespace der::loadflow3ph

@@ -1,7 +1,6 @@
 #include "der/feeder/load_current.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 
 #include "base/error.h"
