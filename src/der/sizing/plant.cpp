@@ -280,10 +280,6 @@ void Plant::add_reserves() {
   if (p.reserve_frac != 0) {
     std::vector<milp::Term> terms = {{n_on, p.dg_unit_kw}, {p_dg, -1.0}, {rb_}};
     if (!grid.empty()) terms.emplace_back(rg_);
-    if (p.max_unserved > 0) {
-      missing = model.var("missing", hours_.count(), {.ub = 0.0});
-      terms.emplace_back(missing);
-    }
     model.add(terms, {.lo = scaled(hours_.load, p.reserve_frac)});
   }
   if (p.firm_margin) {

@@ -233,22 +233,7 @@ TEST(Sizing, Refusals) {
       {[](SizingProblem& p) {
          p.fixed = {{"dg_n", 0}};
        },
-       "InfeasibleError: sizing : pas de solution (charge non servie : 40.0 kW au pas 0 du jour "
-       "0)"},
-      {[](SizingProblem& p) {
-         p.load = {{40, 9}};
-         p.fixed = {{"bat_e", 0}, {"bat_p", 0}};
-       },
-       "InfeasibleError: sizing : pas de solution (charge non servie : 9.0 kW au pas 1 du jour 0 ; "
-       "un groupe ne descend pas sous 15.0 kW)"},
-      {[](SizingProblem& p) {
-         p.load = {{48}};
-         p.fixed = {{"bat_e", 0}, {"bat_p", 0}, {"dg_n", 1}};
-       },
-       "InfeasibleError: sizing : pas de solution (réserve tournante incomplète : il manque 2.8 kW "
-       "au pas 0 du jour 0)"},
-      {[](SizingProblem& p) { p.min_renewable = 0.5; },
-       "InfeasibleError: sizing : pas de solution (part renouvelable inférieure à 50 %)"},
+       "InfeasibleError: sizing : pas de solution (contraintes incompatibles)"},
       {[](SizingProblem& p) {
          p.fixed = {{"bat_p", 0}, {"dg_n", 1}};
          p.firm_margin = 1;
