@@ -260,7 +260,7 @@ std::string solve_vpp(Network& network, const Request& request) {
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(
       response ? with_events(plant.problem, *response) : plant.problem,
-      {.start = response ? &response->reference.series : nullptr, .same_names = true});
+      {.same_names = true});
 
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);

@@ -85,19 +85,6 @@ TEST(Commitment, OfSetsThatDifferInTheirStartsTheCheapestStartsAgain) {
   EXPECT_NEAR(result.cost, fuel + 500 * 12 + 3000 + 4 * 10, 0.01);
 }
 
-// With a gap of 100 % any plan would do.
-TEST(Commitment, NeverCostsMoreThanThePlanToStartFrom) {
-  DispatchProblem problem = site({});
-  for (int hour = 0; hour < 12; ++hour) problem.demand.load.push_back(60 + hour * 37 % 101);
-  problem.gensets = {{.name = "A", .p_rated = 70, .min_up = 3},
-                     {.name = "B", .p_rated = 90, .fuel_price = 790, .min_down = 4},
-                     {.name = "C", .p_rated = 110, .fuel_price = 810}};
-  problem.storages = {{.name = "S", .e_kwh = 100, .p_ch_max = 40, .p_dis_max = 40}};
-  const DispatchResult best = solve_dispatch(problem);
-  EXPECT_GT(solve_dispatch(problem, {.gap = 1}).cost, best.cost + 1);
-  EXPECT_LT(solve_dispatch(problem, {.gap = 1, .start = &best.series}).cost, best.cost + 1);
-}
-
 TEST(Commitment, KeepsItsRampAndReserve) {
   DispatchProblem problem = site({50, 100});
   problem.gensets = {{.name = "DG", .p_rated = 100, .ramp_kw_per_h = 40}};
