@@ -73,8 +73,7 @@ struct OPFOptions {
   double gap = 1e-4;        ///< relative, between the cost and the least one that is possible
   bool validate = true;     ///< replay the schedule with the three-phase load flow
   int iterations = 4;       ///< solves at most, each with better losses
-  /// Relative error of the losses that is good enough; a result with a larger one is not "Optimal".
-  double tol_loss = 0.01;
+  double tol_loss = 0.01;   ///< relative error of the losses that is good enough
 };
 
 /// One value for each step everywhere; units stand in their order in the problem.
