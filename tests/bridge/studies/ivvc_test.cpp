@@ -59,23 +59,6 @@ TEST(DrawnControls, OfSeveralTapChangersTheOneFoundFirstIsMoved) {
   }
 }
 
-// The first one regulates, but the switch behind it is open.
-TEST(DrawnControls, ATapChangerThatFeedsNoLoadIsNotMoved) {
-  for (const bool is_idle : {true, false}) {
-    Drawing drawing;
-    drawing.add("SlackBus", element("V", "20"), "1", "N");
-    drawing.add("Impedance", ohms + element("tapMode", "voltage") + element("tapPos", "1"), "1",
-                "2");
-    drawing.add("Switch", element("state", is_idle ? "open" : "closed"), "2", "4");
-    drawing.add("Impedance", ohms + element("tapPos", "3"), "1", "3");
-    drawing.add("PQbus", "", "2", "N");
-    for (const char* bus : {"3", "4"}) drawing.add("PQbus", element("Pload", "1"), bus, "N");
-    if (is_idle) drawing.add("Impedance", ohms, "3", "4");
-    Drawn drawn(drawing);
-    EXPECT_EQ(find_controls(Topology(drawn.network), {1, 1}).oltc->pos0, is_idle ? 3 : 1);
-  }
-}
-
 // A transformer at its nominal ratio is a line of the feeder.
 TEST(DrawnControls, ATapChangerIsFoundBesideTransformersWithoutTaps) {
   Drawing drawing;
