@@ -70,14 +70,12 @@ class RMSSimulator {
   Complex voltage(int bus);
 
  private:
-  void act(const Event& event, Recording& recording);
   void connect();
   void solve();
   void find_network(const std::vector<double>& states, double t);
   void record(Recording& recording);
   void step(double dt);
   void watch(double dt);
-
   void take_log(Recording& recording);
 
   System system_;
