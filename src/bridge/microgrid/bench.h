@@ -21,11 +21,6 @@ class Bench {
   /// grid, else of those that follow it. Empty when there is none.
   Series frequency(const der::rms::Recording& recording) const;
 
-  /// Of a device, MVA.
-  double rating(int device) const {
-    return rms.sim.devices.visit(device, [](const auto& d) { return d.s_mva; });
-  }
-
   /// Those of the island.
   std::vector<int> buses() const;
 
