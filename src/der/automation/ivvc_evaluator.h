@@ -60,7 +60,6 @@ class Evaluator {
   std::vector<bool> behind_tap_;         // buses
   loadflow3ph::Sweep sweep_;
   std::vector<Sides> voltages_;  // of each part of the feeder
-  Control control_ = Control::own;
   Setting setting_;
   double load_scale_ = 1;
   int n_eval_ = 0;
