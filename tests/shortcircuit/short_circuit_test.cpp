@@ -514,7 +514,7 @@ TEST(ShortCircuit, ConvertersWithoutAModelOfTheirOwn) {
     double Ik;  ///< beside a grid of j2 ohm, A
   } cases[] = {{element("derType", "pv"), E / 2 + 1.1 * 1e6 / (sqrt3 * 20000)},
                {element("derType", "bess"), E / 2 + 1.2 * 1e6 / (sqrt3 * 20000)},
-               {element("derType", "Wind"), E / 2 + 1.1 * 1e6 / (sqrt3 * 20000)},
+               {element("derType", "wind"), E / 2 + 1.1 * 1e6 / (sqrt3 * 20000)},
                {element("derType", "wind") + element("Xd", "2"), E},
                {element("derType", "diesel") + element("Xd", "2"), E}};
   for (const auto& [data, Ik] : cases) {
