@@ -23,7 +23,7 @@ Link draw_link(Random& random, const Settings& settings) {
   if (settings.technology == Technology::cellular) return {1, settings.cell_success, 2.0};
   const double distance = settings.lv_radius * std::sqrt(random.uniform());
   const int hops =
-      std::max(1, static_cast<int>(std::min(1e6, std::ceil(distance / settings.hop_m))));
+      static_cast<int>(std::max(1.0, std::min(1e6, std::ceil(distance / settings.hop_m))));
   return {hops, std::pow(settings.p_hop, hops), hops * 0.35};
 }
 

@@ -161,9 +161,9 @@ TEST(Ami, RefusesWhatItCannotStudy) {
        {Case{"ami-days", "1", "durée de l'étude AMI : 2 à 31 jours"},
         {"ami-days", "32", "durée de l'étude AMI : 2 à 31 jours"},
         {"ami-tech", "plc", "technologie de télérelève inconnue : g3plc ou cellular"},
-        {"time-step", "0", "time-step doit être positif"},
-        {"ami-p-hop", "93", "ami-p-hop : une probabilité entre 0 et 1 est attendue"},
-        {"ami-retries", "-2", "ami-retries : valeur négative"}}) {
+        {"time-step", "0", "time-step : une durée positive est attendue"},
+        {"ami-fraud-rate", "-1", "ami-fraud-rate : valeur négative ou infinie"},
+        {"ami-hop-m", "0", "ami-hop-m : valeur nulle"}}) {
     Village village;
     village.drawing.header(c.tag, c.value);
     EXPECT_EQ(village.refusal(), c.message);
