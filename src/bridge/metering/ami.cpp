@@ -62,10 +62,7 @@ struct Production {
       }
     }
     for (std::size_t k = 0; k < drawn.loads.size(); ++k) {
-      if (!drawn.loads[k]) continue;
-      double drawn_kw = 0;
-      for (const auto& [phase, kva] : drawn.feeder.loads[k].s) drawn_kw += kva.real();
-      constant += std::max(0.0, -drawn_kw);
+      if (drawn.loads[k]) constant += std::max(0.0, -drawn.feeder.loads[k].total().real());
     }
   }
 

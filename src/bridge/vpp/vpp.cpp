@@ -1,7 +1,6 @@
 #include "bridge/vpp/vpp.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/deadline.h"
 #include "base/error.h"
@@ -192,9 +191,7 @@ void add_delivery(Indicators& kpi, const Response& response, const DispatchResul
   kpi["réduction pendant les évènements (kWh)"] = total * dt;
   kpi["réduction moyenne pendant les évènements (MW)"] = steps > 0 ? total / steps / kilo : 0.0;
   kpi["coût sans évènement (F)"] = response.reference.cost;
-  const double gain = response.reference.cost - result.cost;
-  const double rounding = 1e-9 * std::abs(response.reference.cost);
-  kpi["gain net de la VPP sur l'évènement (F)"] = std::abs(gain) > rounding ? gain : 0.0;
+  kpi["gain net de la VPP sur l'évènement (F)"] = response.reference.cost - result.cost;
 }
 
 void add_constraints(Indicators& kpi, const NetworkState& state, const Request& request,
@@ -259,8 +256,7 @@ std::string solve_vpp(Network& network, const Request& request) {
   std::optional<Response> response;
   if (!events.empty()) response = plan_without_events(plant, request, std::move(events));
   const DispatchResult result = der::dispatch::solve_dispatch(
-      response ? with_events(plant.problem, *response) : plant.problem,
-      {.same_names = true});
+      response ? with_events(plant.problem, *response) : plant.problem, {.same_names = true});
 
   const Flexibility left = flexibility(plant, result.schedule);
   const NetworkState state = check_plan(topology, plant, result.schedule);
