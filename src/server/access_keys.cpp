@@ -194,8 +194,6 @@ std::vector<AccessKey> list_keys(const std::string& path) {
   return files::stamp(path) ? read_entries(path) : std::vector<AccessKey>{};
 }
 
-std::string_view find_key(std::string_view text) { return find_element(text).key; }
-
 Extraction extract_key(std::string text) {
   const KeyElement element = find_element(text);
   std::string key(element.key);

@@ -56,10 +56,7 @@ int set_active(const std::string& path, std::string_view holder, bool active);
 /// The keys in the order of the file.
 std::vector<AccessKey> list_keys(const std::string& path);
 
-/// The value of the request's element `api-key`, empty without one.
-std::string_view find_key(std::string_view text);
-
-/// The value of that element, and the text without it.
+/// The value of the request's element `api-key`, empty without one, and the text without it.
 struct Extraction {
   std::string key;
   std::string text;
