@@ -46,8 +46,8 @@ class AccessKeys {
 
 namespace access_keys {
 
-/// Adds a key for the holder to the file, which is made when it is missing, and returns the key.
-/// `expires` is a date as YYYY-MM-DD, or empty.
+/// Adds a key for the holder to the file, which is made when it is missing and then belongs to its
+/// owner alone, and returns the key. `expires` is a date as YYYY-MM-DD, or empty.
 std::string new_key(const std::string& path, std::string_view holder, const std::string& expires);
 
 /// Reactivates or revokes all keys of a holder; returns how many there are.

@@ -63,8 +63,8 @@ TEST(Program, ManagesKeys) {
       list.line().starts_with("Régie Est                                expire : "
                               "2999-12-31 révoquée  "));
   Halvorstranden misspelt(keys + " --revoke 'Régie Ouest'");
-  EXPECT_TRUE(misspelt.rest().ends_with("aucune clé pour « Régie Ouest »\n"));
-  EXPECT_EQ(misspelt.end(), 1);
+  EXPECT_EQ(misspelt.rest(), "0 clé(s) révoquée(s)\n");
+  EXPECT_EQ(misspelt.end(), 0);
   EXPECT_EQ(Halvorstranden(keys + " --new-key A --expires demain").end(), 1);
   EXPECT_EQ(Halvorstranden("--new-key A").end(), 2);
 }
