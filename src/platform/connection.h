@@ -25,17 +25,6 @@ class Connection {
   /// Sends the whole text.
   virtual void send(std::string_view text, const Deadline& deadline);
 
-  /// Whether the client has ended its sending side. It may still await an answer, or have gone.
-  bool has_ended() const;
-  /// Whether the connection is broken: the client's system has refused what was sent to it, as it
-  /// does for a program that has gone.
-  bool is_broken() const;
-
-  /// Lets `receive` find the end of what has come, also where another thread waits in it.
-  void interrupt() const;
-  /// Lets `send` fail, also where another thread waits in it.
-  void abandon() const;
-
   /// Ends the sending side, then reads and drops what still comes until the client closes: bytes
   /// that nobody reads make the system send a reset, which can destroy an answer on its way. Gives
   /// up at the deadline, or when nothing has come for `idle_seconds`.

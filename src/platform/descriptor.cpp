@@ -4,21 +4,18 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <limits>
 #include <system_error>
 
 Descriptor::~Descriptor() {
   if (number_ >= 0) close(number_);
 }
 
-int allow_most_descriptors() {
+void allow_most_descriptors() {
   rlimit limit;
   if (getrlimit(RLIMIT_NOFILE, &limit) != 0) throw_system_error("getrlimit");
   limit.rlim_cur = limit.rlim_max;
   if (setrlimit(RLIMIT_NOFILE, &limit) != 0) throw_system_error("setrlimit");
-  return static_cast<int>(std::min<rlim_t>(limit.rlim_max, std::numeric_limits<int>::max()));
 }
 
 bool wait_for(int descriptor, short events, const Deadline& deadline) {

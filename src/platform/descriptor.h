@@ -24,8 +24,8 @@ class Descriptor {
 };
 
 /// Lets this process open as many descriptors as the system allows, which is often a thousand times
-/// what it starts with; returns how many.
-int allow_most_descriptors();
+/// what it starts with.
+void allow_most_descriptors();
 
 /// Waits until one of the events of poll(2) has come, or the other side has gone; false when the
 /// time is up.

@@ -33,12 +33,9 @@ void write(const std::string& path, std::string_view text);
 
 enum class Missing { fails, is_created };
 
-/// Replaces the content by what `change` makes of it. Edits at the same time follow one another.
-/// Where text is added at the end, or single characters change, the file itself is written: so it
-/// is seen under its other names too, as in a container that was handed the file alone. Otherwise
-/// another file takes its place, and a reader sees the old one or the new one, whole. The file
-/// keeps its owner and its mode; a new one is for its owner alone. Throws when that can't be done,
-/// and for what is no regular file.
+/// Replaces the content by what `change` makes of it. Edits at the same time follow one another. A
+/// new file is for its owner alone. Throws when that can't be done, and for what is no regular
+/// file.
 void edit(const std::string& path, Missing missing,
           const std::function<std::string(const std::string&)>& change);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <filesystem>
 
 #include "base/error.h"
 #include "base/numbers.h"
@@ -166,6 +167,8 @@ std::string new_key(const std::string& path, std::string_view holder, const std:
     const bool ended = lines.ends_with('\n') || lines.ends_with('\r');
     return lines + (ended ? "" : "\n") + entry + '\n';
   });
+  std::error_code ignored;
+  std::filesystem::permissions(path, std::filesystem::perms(0600), ignored);
   return key;
 }
 
@@ -193,8 +196,6 @@ int set_active(const std::string& path, std::string_view holder, bool active) {
 std::vector<AccessKey> list_keys(const std::string& path) {
   return files::stamp(path) ? read_entries(path) : std::vector<AccessKey>{};
 }
-
-std::string_view find_key(std::string_view text) { return find_element(text).key; }
 
 Extraction extract_key(std::string text) {
   const KeyElement element = find_element(text);

@@ -46,8 +46,8 @@ class AccessKeys {
 
 namespace access_keys {
 
-/// Adds a key for the holder to the file, which is made when it is missing, and returns the key.
-/// `expires` is a date as YYYY-MM-DD, or empty.
+/// Adds a key for the holder to the file, which is made when it is missing and then belongs to its
+/// owner alone, and returns the key. `expires` is a date as YYYY-MM-DD, or empty.
 std::string new_key(const std::string& path, std::string_view holder, const std::string& expires);
 
 /// Reactivates or revokes all keys of a holder; returns how many there are.
@@ -56,10 +56,7 @@ int set_active(const std::string& path, std::string_view holder, bool active);
 /// The keys in the order of the file.
 std::vector<AccessKey> list_keys(const std::string& path);
 
-/// The value of the request's element `api-key`, empty without one.
-std::string_view find_key(std::string_view text);
-
-/// The value of that element, and the text without it.
+/// The value of the request's element `api-key`, empty without one, and the text without it.
 struct Extraction {
   std::string key;
   std::string text;

@@ -27,11 +27,9 @@ std::string padded(std::string text, std::size_t width) {
   return text.append(characters < width ? width - characters : 0, ' ');
 }
 
-// A misspelt name must not pass for a key that was withdrawn.
 void set_active(const std::string& path, const std::string& holder, bool active) {
   const int count = access_keys::set_active(path, holder, active);
   std::cout << count << (active ? " clé(s) réactivée(s)\n" : " clé(s) révoquée(s)\n");
-  if (count == 0) throw value_error(texts::format("%s : aucune clé pour « %s »", {path, holder}));
 }
 
 void manage_keys(const Options& options) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <condition_variable>
-#include <limits>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -20,7 +19,6 @@ class QuendrixServer {
 
   std::optional<TlsContext> tls;  ///< none for plain TCP
   Service service;
-  int most_clients = std::numeric_limits<int>::max();  ///< at a time; the next ones wait
 
   int port() const { return listener_.port(); }
 
@@ -34,8 +32,6 @@ class QuendrixServer {
 
  private:
   void start(Listener::Client client);
-  void require_place();
-  void make_room();
   void converse(Listener::Client client) noexcept;
   void begin();
   void end();

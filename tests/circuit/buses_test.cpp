@@ -46,10 +46,18 @@ TEST_F(SmallNetwork, LoadFlowNeedsOneSlackAndNoIdealBranch) {
     }
     return "";
   };
+  const std::string ideal = "branche d'impédance nulle entre bus : non supportée en load flow";
   EXPECT_EQ(refused(), "");
   line1.Xs = 0;
-  line1.name = "D1";
-  EXPECT_EQ(refused(), "branche d'impédance nulle entre bus : non supportée en load flow");
+  EXPECT_EQ(refused(), ideal);
+  line1.Xs = 1;
+  Dipole& earthing = network.add("Switch");
+  join({&slack.portIn, &earthing.portIn});
+  join({&slack.portOut, &earthing.portOut});
+  earthing.R = 1e-4;
+  network.getAdmittanceMatrix();
+  EXPECT_EQ(refused(), ideal);
+  earthing.R = INF;
   slack.V = 0;
   EXPECT_EQ(refused(), "SlackBus 0 : tension V manquante ou nulle");
   slack.setType("PVbus");

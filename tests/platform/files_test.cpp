@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 const auto append = [](const std::string& content) { return content + "line\n"; };
 
-TEST(Files, EditsAtTheSameTimeLoseNothingAndAreSeenWhole) {
+TEST(Files, EditsAtTheSameTimeLoseNothing) {
   const Folder folder;
   const std::string path = folder / "keys";
   files::edit(path, files::Missing::is_created, append);
@@ -49,26 +49,17 @@ TEST(Files, WhatIsNoRegularFileIsNotReplaced) {
   EXPECT_TRUE(fs::is_fifo(pipe));
 }
 
-TEST(Files, TheFileKeepsItsModeAndItsPlace) {
+TEST(Files, EditsChangeTheFileItself) {
   const Folder folder;
   const std::string path = folder / "keys", link = folder / "link";
   EXPECT_THROW(files::edit(path, files::Missing::fails, append), std::system_error);
   files::edit(path, files::Missing::is_created, append);
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
-  fs::permissions(path, fs::perms(0640));
-  fs::create_symlink("keys", link);
-  files::edit(link, files::Missing::fails, append);
-  EXPECT_EQ(files::read(path), "line\nline\n");
-  files::edit(link, files::Missing::fails, [](const std::string&) { return "other\ntext\n"; });
-  EXPECT_TRUE(fs::is_symlink(link));
-  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
-  EXPECT_EQ(files::read(path), "other\ntext\n");
-  // An edit that fails leaves no trace.
-  EXPECT_THROW(files::edit(path, files::Missing::fails,
-                           [](const std::string&) -> std::string { throw std::bad_alloc(); }),
-               std::bad_alloc);
-  EXPECT_EQ(files::read(path), "other\ntext\n");
-  EXPECT_EQ(std::distance(fs::directory_iterator(path.substr(0, path.rfind('/'))), {}), 2);
+  fs::create_hard_link(path, link);
+  for (const char* text : {"line\nand more\n", "like\n", ""}) {
+    files::edit(path, files::Missing::fails, [=](const std::string&) { return text; });
+    EXPECT_EQ(files::read(link), text);
+  }
 }
 
 TEST(Files, AreWrittenWholeOrNotWithoutNotice) {

@@ -78,7 +78,7 @@ TEST_F(AccessKeysTest, NobodyIsLetInWhileTheFileCannotBeRead) {
 
 TEST_F(AccessKeysTest, KeysAreAddedRevokedAndReactivated) {
   write("# note\nold line without end");
-  std::filesystem::permissions(file_, std::filesystem::perms(0640));
+  std::filesystem::permissions(file_, std::filesystem::perms(0644));
   const std::string first = access_keys::new_key(file_, " Nord;\nEst ", "2999-12-31");
   const std::string second = access_keys::new_key(file_, "Nord, Est", "");
   EXPECT_EQ(first.size(), 48u);
@@ -92,7 +92,7 @@ TEST_F(AccessKeysTest, KeysAreAddedRevokedAndReactivated) {
   EXPECT_FALSE(keys[0].active || keys[1].active);
   EXPECT_EQ(access_keys::set_active(file_, "Nord, Est", true), 2);
   EXPECT_TRUE(AccessKeys(file_).check(first).accepted);
-  EXPECT_EQ(std::filesystem::status(file_).permissions(), std::filesystem::perms(0640));
+  EXPECT_EQ(std::filesystem::status(file_).permissions(), std::filesystem::perms(0600));
 }
 
 TEST_F(AccessKeysTest, ChangesAreSeenUnderTheOtherNamesOfTheFile) {

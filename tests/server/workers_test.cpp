@@ -17,9 +17,9 @@ const char* const stopped =
 const char* const unavailable = "processus de calcul indisponible : réessayez";
 
 // The answer, or the message of a CalcError.
-std::string result(WorkerPool& pool, const std::string& order, bool is_awaited = true) {
+std::string result(WorkerPool& pool, const std::string& order) {
   try {
-    return pool.run(order, [=] { return is_awaited; });
+    return pool.run(order);
   } catch (const CalcError& error) {
     return error.what();
   }
@@ -107,19 +107,6 @@ TEST(WorkerPool, ABusyPoolRefusesAndAClosedOneEndsItsCalculations) {
   pool.close();
   for (std::thread& client : clients) client.join();
   EXPECT_EQ(result(pool, "say a"), unavailable);
-}
-
-TEST(WorkerPool, AnAnswerThatNobodyAwaitsTakesNoProcess) {
-  WorkerPool pool({.size = 1, .max_wait = 60, .job = "obey"});
-  const std::string id = result(pool, "pid");
-  const std::string unwanted = "le client n'attend plus la réponse";
-  std::thread first([&] { EXPECT_EQ(result(pool, "hang"), stopped); });
-  wait_until_busy(pool, 1);
-  EXPECT_EQ(result(pool, "hang", false), unwanted);
-  end_process(id);
-  first.join();
-  EXPECT_EQ(result(pool, "hang", false), unwanted);
-  EXPECT_EQ(result(pool, "say a"), "a");
 }
 
 TEST(WorkerPool, ARefusedRequestTakesNoTurn) {

@@ -248,27 +248,6 @@ TEST(ShortCircuit, CouplingDoesNotDependOnTheDrawing) {
   }
 }
 
-// Two lines that begin on one busbar and end on two: the one is enough to know their direction.
-TEST(ShortCircuit, OneSharedEndTellsTheDirectionOfCoupledLines) {
-  for (const bool reversed : {false, true}) {
-    Drawing drawing;
-    drawing.header("grid-voltage", "20000");
-    drawing.add("SlackBus", element("Xd", "1") + element("X0", "1"), "A", "N");
-    drawing.add("Impedance", line_data + element("lineId", "1") + element("mutual0", "2;0.5;3"),
-                "A", "B");
-    const std::string second = line_data + element("lineId", "2");
-    reversed ? drawing.add("Impedance", second, "C", "A")
-             : drawing.add("Impedance", second, "A", "C");
-    drawing.add("PVbus", element("Xd", "9") + element("X0", "4"), "C", "N");
-    // The ampere that comes from B leaves A through the grid, and I of it through the second line.
-    const Complex Z0(2, 5), Zm(0.5, 3), at_A(0, 1), at_C(0, 4);
-    const Complex I = (at_A + Zm) / (at_A + Z0 + at_C);
-    EXPECT_COMPLEX(ComputedFault(drawing, "1ph", drawing.port_on("B")).result.Z0,
-                   at_A * (1.0 - I) + Z0 - Zm * I, 1e-9)
-        << reversed;
-  }
-}
-
 // Nothing says how two lines share a current when each induces in the other what it does in itself.
 TEST(ShortCircuit, SaysWhenItLeavesOutAnImpossibleCoupling) {
   Drawing drawing;
