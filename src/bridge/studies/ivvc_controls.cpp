@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/units.h"
+#include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 #include "loadflow/compensation.h"
@@ -46,6 +47,9 @@ Complex impedance_ahead(const Topology& topology, const DrawnControls& controls)
 }
 
 CapBank bank_of(Dipole& dipole, const Topology& topology) {
+  for (const char* key : {"capSteps", "capStep0", "capQstep", "capVset", "capBand"}) {
+    strict::number_if_set(dipole, key);  // refuses what is no number
+  }
   const compensation::Compensator drawn(dipole, {.steps = 4, .qstep = 0.1});
   CapBank bank{.name = equipment::label(dipole, "C"),
                .bus = topology.names[*dipole.getBusIndex()],

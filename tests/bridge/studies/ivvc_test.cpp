@@ -102,6 +102,18 @@ TEST(DrawnControls, ABankIsWhatItsDataSay) {
   }
 }
 
+TEST(DrawnControls, RefusesABankWithWordsForNumbers) {
+  Drawing drawing;
+  drawing.add("SlackBus", "", "1", "N");
+  drawing.add("PQbus", named("C", element("derType", "capbank") + element("capSteps", "quatre")),
+              "1", "N");
+  Drawn drawn(drawing);
+  EXPECT_EQ(refusal_of([&] {
+              find_controls(Topology(drawn.network), {1, 1});
+            }),
+            "C : capSteps illisible : 'quatre'");
+}
+
 // The farm feeds 3 MW into the network above, and losses fall by the share that the answer says.
 TEST(VoltVarStudy, SavesEnergyAlsoWhereTheFeederExports) {
   Drawing drawing;
