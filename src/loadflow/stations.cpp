@@ -51,15 +51,8 @@ void Station::configure() {
     injection.V = vset_;
     if (limit == 0) continue;
     injection.V.reset();
-    const auto output = [&](double voltage) {
-      return limit > 0 ? member.limits(voltage).Qmax : member.limits(voltage).Qmin;
-    };
-    // A smooth limit follows its tangent.
-    constexpr double step = 1e-5;
-    const double slope = member.generator->mode == LimitMode::curve
-                             ? (output(v + step) - output(v - step)) / (2 * step)
-                             : 0;
-    injection.following = {.constant = j * (output(v) - slope * v), .by_voltage = j * slope};
+    const ReactiveRange own = member.limits(v);
+    injection.following = {.constant = j * (limit > 0 ? own.Qmax : own.Qmin)};
   }
 }
 
@@ -143,7 +136,7 @@ std::vector<LimitedRegulator*> Generators::regulators() {
 }
 
 bool Generators::run() {
-  constexpr int patience = 10, most_runs = 20;  // the limits of some generators move in steps
+  constexpr int patience = 20, most_runs = 30;  // the limits of some generators move in steps
   for (Station& station : stations_) station.configure();
   for (int runs = 1;; ++runs) {
     if (!flow_.run()) return false;

@@ -240,6 +240,17 @@ TEST(Capability, ADoublyFedGeneratorEndsWithinItsRange) {
 
 // 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
 // the source then supplies sin^2 d / 0.1 = 0.03613.
+// At its 93 MW it has no current left for reactive power below 0.93: v (1 - v) / 0.1 = 0.8.
+TEST_F(GeneratorBehindAReactance, FollowsItsCurveToTheEnd) {
+  grid.on(2, kinds::PQbus(grid, {.Pload = 93, .Qload = 80}));
+  Dipole& g = grid.on(2, generator(grid, "G", 1.03, {{"qlimMode", "curve"}, {"Sn", 100}}));
+  g.Pgen = 93;
+  grid.regulate();
+  ASSERT_EQ(grid.errorMessage, "");
+  EXPECT_EQ(g.solved->Qgen, 0);
+  EXPECT_NEAR(g.solved->V, 5 + std::sqrt(25 - 8), 1e-6);
+}
+
 TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
   slack.name = "S";
   slack.extra = {{"qlimMode", "fixed"}, {"Qmax", 1}, {"Qmin", -1}};
