@@ -113,7 +113,7 @@ TEST(PowerFlow, CompensatorsKeepTheirCharacteristics) {
                               .slope = 0.04});
     const auto [V, S] = solve(line({0.2, load_q}), devices);
     const double v = std::abs(V[1]);
-    const double least = std::max(slope, 0.001);
+    const double least = std::max(slope, 1e-7);
     const double first = std::clamp(0.6 * (v_set - v) / least, -0.3 * v, 0.6 * v);
     const double second = std::clamp(0.2 * (v_set - v) / 0.04, -0.4 * v * v, 0.2 * v * v);
     EXPECT_NEAR(2 * S[1].imag(), first, 1e-7) << load_q << " " << v_set << " " << slope;
