@@ -4,7 +4,7 @@ namespace der::rms {
 
 Delivery Compensation::at(double vm) const {
   const double sr = device_.scale.sr;
-  if (!held_) return {{0, regulated(vm) * sr}, {0, -vm / device_.droop() * sr}};
+  if (!held_) return {{0, regulated(vm) * sr}, {0, -vm / droop() * sr}};
   const double q = limit(*held_, vm) * sr;
   return {{0, q}, {0, device_.svc ? 2 * q : q}};
 }

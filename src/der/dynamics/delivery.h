@@ -26,7 +26,9 @@ class Compensation {
  private:
   enum class Side { capacitive, inductive };
 
-  double regulated(double vm) const { return (device_.v_set - vm) / device_.droop(); }
+  /// Without a slope, the voltage is held so closely that no simulation tells the difference.
+  double droop() const { return std::max(device_.droop(), 1e-7); }
+  double regulated(double vm) const { return (device_.v_set - vm) / droop(); }
   double limit(Side side, double vm) const;
 
   const StaticVarComp& device_;

@@ -4,7 +4,8 @@ namespace der::rms {
 
 GridForming::State GridForming::init(Complex V, Complex S) {
   const Complex I = std::conj(S / V) / scale.sr;
-  const Complex E = V + Complex(rc, xc) * I;
+  impedance = {rc, xc};
+  const Complex E = V + impedance * I;
   pref = S.real() / scale.sr;
   qref = S.imag() / scale.sr;
   vset = std::abs(E);

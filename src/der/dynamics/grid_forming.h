@@ -41,6 +41,8 @@ struct GridForming {
   double qref = 0;
   double vset = 1;  ///< voltage behind the impedance
 
+  Complex impedance = {};  ///< `rc` and `xc`, from `init` on
+
   // Shifts of frequency and voltage while an island is brought back to the grid.
   double w_bias = 0;
   double v_bias = 0;
@@ -53,7 +55,7 @@ struct GridForming {
   static constexpr std::string_view names[] = {"P", "Q", "I", "f", "soc", "limited"};
 
   Role role() const { return slack ? Role::slack : Role::PV; }
-  Complex z() const { return Complex(rc, xc) / scale.sr; }
+  Complex z() const { return impedance / scale.sr; }
 
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;

@@ -3,10 +3,8 @@
 namespace der::rms {
 
 double StaticVarComp::droop() const {
-  constexpr double least_slope = 0.001;
   constexpr double least_range = 1e-9;
-  const double range = icap() > 0 ? icap() : iind();
-  return std::max(slope, least_slope) / std::max(range, least_range);
+  return slope / std::max(icap() > 0 ? icap() : iind(), least_range);
 }
 
 StaticVarComp::State StaticVarComp::init(Complex V, Complex S) {

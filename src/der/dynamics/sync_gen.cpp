@@ -10,7 +10,8 @@ double direct_axis(Complex I, Complex turn) { return -times(I, std::conj(turn)).
 
 SyncGen::State SyncGen::init(Complex V, Complex S) {
   const Complex I = std::conj(S / V) / scale.sr;
-  const Complex E = V + Complex(ra, xd_p) * I;
+  impedance = {ra, xd_p};
+  const Complex E = V + impedance * I;
   pref = (E * std::conj(I)).real();
   efd0 = std::abs(E) + (xd - xd_p) * direct_axis(I, E / std::abs(E));
   vref = std::abs(V) + (Ka != 0 ? efd0 / Ka : 0);

@@ -42,6 +42,8 @@ struct SyncGen {
   double efd0 = 0;  ///< field voltage
   double vref = 1;  ///< terminal voltage
 
+  Complex impedance = {};  ///< before its internal voltage, from `init` on
+
   Scale scale = {};
 
   /// Rotor angle, speed, mechanical power, transient and field voltage, washout, lead-lag.
@@ -49,7 +51,7 @@ struct SyncGen {
   static constexpr std::string_view names[] = {"P", "Q", "I", "f", "delta", "pm", "efd", "vs"};
 
   Role role() const { return slack ? Role::slack : Role::PV; }
-  Complex z() const { return Complex(ra, xd_p) / scale.sr; }
+  Complex z() const { return impedance / scale.sr; }
 
   State init(Complex V, Complex S);
   Drive drive(const State& x, double t) const;

@@ -190,7 +190,6 @@ TEST(Devices, GridFollowingInverterChoosesItsCurrent) {
 TEST(Devices, CompensatorThatOnlyAbsorbs) {
   const StaticVarComp reactor{.s_mva = 2, .qcap = 0, .qind = 2, .slope = 0.05, .scale = scale};
   EXPECT_NEAR(reactor.droop(), 0.05, 1e-15);
-  EXPECT_NEAR((StaticVarComp{.s_mva = 1, .slope = 0}.droop()), 0.001, 1e-15);
   // At 1.05 it absorbs its rating.
   const double current = -1 / 1.05;
   expect_near(reactor.deriv({0, 0, 1.05, current, current}, {1.05, 0, 1}, 0),

@@ -57,13 +57,17 @@ TEST(PowerFlow, StartsBehindPhaseShifts) {
     EXPECT_NEAR(std::abs(solve(line({0.6, 0.3}, turn), devices).V[1] - plain / turn), 0, 1e-9)
         << shift;
   }
-  // A second grid at the other end is in phase with the first one, and holds its own voltage.
+}
+
+// The first grid supplies all; a second one elsewhere starts at the voltage that it finds there.
+TEST(PowerFlow, HasOneReference) {
+  Devices devices;
+  devices.add(Grid{.bus = 0});
+  const Complex alone = solve(line({0.6, 0.3}), devices).V[1];
   devices.add(Grid{.bus = 1, .v_set = 1.02});
-  const auto [V, S] = solve(line({0.6, 0.3}, std::polar(1.0, 30 * degree)), devices);
-  EXPECT_NEAR(std::abs(V[1] - std::polar(1.02, -30 * degree)), 0, 1e-12);
-  const Complex V0_behind = std::polar(1.0, -30 * degree);
-  const Complex line_current = (V0_behind - V[1]) / Complex(0.02, 0.1);
-  EXPECT_NEAR(std::abs(S[1] - Complex(0.6, 0.3) + V[1] * std::conj(line_current)), 0, 1e-9);
+  const auto [V, S] = solve(line({0.6, 0.3}), devices);
+  EXPECT_NEAR(std::abs(V[1] - alone), 0, 1e-12);
+  EXPECT_NEAR(std::abs(S[1]), 0, 1e-9);
 }
 
 // Two machines hold 1.05 behind their switches, a weak line away from a grid that holds 0.95. They
@@ -109,7 +113,7 @@ TEST(PowerFlow, CompensatorsKeepTheirCharacteristics) {
                               .slope = 0.04});
     const auto [V, S] = solve(line({0.2, load_q}), devices);
     const double v = std::abs(V[1]);
-    const double least = std::max(slope, 0.001);
+    const double least = std::max(slope, 1e-7);
     const double first = std::clamp(0.6 * (v_set - v) / least, -0.3 * v, 0.6 * v);
     const double second = std::clamp(0.2 * (v_set - v) / 0.04, -0.4 * v * v, 0.2 * v * v);
     EXPECT_NEAR(2 * S[1].imag(), first, 1e-7) << load_q << " " << v_set << " " << slope;

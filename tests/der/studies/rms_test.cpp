@@ -77,7 +77,8 @@ TEST(RmsStudy, EventsChangeDevices) {
   EXPECT_NEAR(last(result, "M", "pm"), 0.5, 1e-9);
 }
 
-// What both inverters must deliver at least rises above what they deliver.
+// What both inverters must deliver at least rises above what they deliver. A parameter that has
+// another name by then has no effect.
 TEST(RmsStudy, EventsChangeTheRangeOfAnInverter) {
   const Object result = der::studies::rms(document(R"({
     "n_buses": 2, "s_base_mva": 1, "lines": [{"from": 0, "to": 1, "r": 0.01, "x": 0.1}],
@@ -86,7 +87,8 @@ TEST(RmsStudy, EventsChangeTheRangeOfAnInverter) {
                 {"type": "grid_following", "bus": 1, "s_mva": 1, "p_set": 0.1}],
     "t_end": 0.6, "events": [
       {"type": "set", "device": "grid_forming", "attr": "pmin0", "value": 0.4, "t": 0.1},
-      {"type": "set", "device": "grid_following", "attr": "pmin0", "value": 0.4, "t": 0.1}]})"));
+      {"type": "set", "device": "grid_following", "attr": "pmin0", "value": 0.4, "t": 0.1},
+      {"type": "set", "device": "grid_following", "attr": "pmin", "value": 0.8, "t": 0.1}]})"));
   EXPECT_GT(last(result, "grid_forming", "P"), 0.2);
   EXPECT_NEAR(last(result, "grid_following", "P"), 0.4, 0.01);
 }
