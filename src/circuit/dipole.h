@@ -65,7 +65,6 @@ struct FaultValues {
   std::array<Complex, 3> Iseq;  ///< sequence currents, A
   Complex share;                ///< drawn by each ampere of the fault in the positive sequence, A
   int ref = 0;                  ///< index of the reported phase
-  double ratio = 1;             ///< of its ideal transformer, as the fault was computed with it
 };
 
 /// What is known of a bus.

@@ -40,8 +40,8 @@ const Line* Fault::line(std::string_view name) const {
 
 bool Fault::feeds(Complex current, const Port& terminal, double current_of_fault,
                   double share) const {
-  const double levels = faulted_ ? network_.Un(terminal) / network_.Un(*faulted_) : 1;
-  return current_of_fault > 0 && std::abs(current) * levels > share * current_of_fault;
+  const double ratio = faulted_ ? current_ratio(terminal, *faulted_) : 1;
+  return current_of_fault > 0 && std::abs(current) * ratio > share * current_of_fault;
 }
 
 // Behind transformers, the voltage without load turns and scales with the current.

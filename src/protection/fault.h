@@ -28,6 +28,11 @@ class Fault {
   /// Whether the fault is on the junction of the terminal.
   bool is_at(const Port& terminal) const;
 
+  /// What an ampere at one terminal is at another: transformers between them change its unit.
+  double current_ratio(const Port& from, const Port& to) const {
+    return network_.Un(from) / network_.Un(to);
+  }
+
   /// Whether a current at a terminal is more than this share of the one that the fault carries; the
   /// usual share is what rounding leaves where none flows. A fault without current, in an isolated
   /// network, has no part: what flows then feeds loads or comes from converters.

@@ -5,7 +5,6 @@
 #include <numbers>
 
 #include "base/texts.h"
-#include "circuit/levels.h"
 #include "shortcircuit/converters.h"
 #include "shortcircuit/fault_settings.h"
 #include "shortcircuit/iec60909.h"
@@ -291,8 +290,7 @@ ShortCircuitSolution Calculation::superpose() {
   ElementValues elements;
   elements.reserve(network_.size());
   for (std::size_t k = 0; k < network_.size(); ++k) {
-    FaultValues values{.ref = reported_phase(fault_.type),
-                       .ratio = std::abs(dipole_ratio(network_.element(k)))};
+    FaultValues values{.ref = reported_phase(fault_.type)};
     std::array<Complex, 3> U;
     for (int s = 0; s < 3; ++s) {
       if (during[s].empty()) continue;

@@ -10,7 +10,6 @@ struct TransformerDifferential : Feeder {
   TransformerDifferential() {
     std::swap(primary.Id, secondary.Id);
     secondary.extra["tapRatio"] = 1.1;
-    values[secondary.number].ratio = 1.1;
     fault.I = {700, 1500, 0};
   }
 

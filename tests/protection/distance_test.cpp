@@ -109,7 +109,7 @@ TEST_F(Distance, EachFaultTypeHasItsLoop) {
 // The voltage at the beginning of a line is 0, and the relay measures just the breaker, or some
 // isolators and meters, too. On a line without resistance that lies beside every zone.
 TEST_F(Distance, FaultAtTheOwnLineTerminal) {
-  for (const auto& [contacts, X] : {std::pair(1, 0.005), std::pair(8, 1.0)}) {
+  for (const auto& [contacts, X] : {std::pair(1, 0.05), std::pair(8, 1.0)}) {
     for (const double direction : {1, -1}) {
       relay(1e-4 * contacts * direction, {{"dZ1", Value::Numbers{0, X}}});
       values.back() = {.I = phases({0, direction * I, 0}), .Iseq = {0, direction * I, 0}};

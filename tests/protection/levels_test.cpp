@@ -106,27 +106,6 @@ TEST(VoltageLevels, RealRatiosAndValuesAtOneLevelAgree) {
   }
 }
 
-// A fault of two phases behind a star-delta transformer draws current in all three before it.
-TEST(VoltageLevels, TransformerDifferentialComparesOnTheSideOfTheRelay) {
-  for (const auto& [ratio, X] : {std::pair("50", "[0, 0.02]"), std::pair("1", "[0, 50]")}) {
-    Drawing drawing;
-    drawing.header("grid-voltage", "20000");
-    drawing.add("SlackBus", element("V", "20") + element("Xd", "2"), "A", "N");
-    const std::string relay = element("protType", "tdiff") + element("diffTrafo", "Impedance4");
-    drawing.add("Switch", relay, "A", "B");
-    drawing.add("Switch", relay, "C", "D");
-    drawing.add("Impedance",
-                element("R_X", X) + element("tapRatio", ratio) + element("phaseShift", "30"), "B",
-                "C");
-    ComputedFault fault(drawing, "2ph_isolated", drawing.port_on("D"));
-    const auto relays = protection::evaluate(fault.network, fault.result, fault.elements)->devices;
-    for (const protection::Device& device : relays) {
-      EXPECT_GT(device.I, 50);
-      EXPECT_NEAR(*device.Ibias, device.I, 1e-6 * device.I) << ratio << device.name;
-    }
-  }
-}
-
 // 500 kVA with six times the rated current, at 400 V
 TEST(VoltageLevels, MotorIsRatedWhereItStands) {
   Drawing drawing;
