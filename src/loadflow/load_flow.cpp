@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "nodal/nearest.h"
-#include "nodal/unloaded.h"
 
 namespace {
 
@@ -232,18 +231,7 @@ bool LoadFlow::run() {
     start();
     solved_ = solve();
   }
-  if (!solved_ && has_capacitors()) {  // they may hold the voltages far above those without load
-    equations_.voltage.clear();
-    start();
-    solved_ = unload(equations_) && solve();
-  }
   return solved_;
-}
-
-bool LoadFlow::has_capacitors() const {
-  return std::ranges::any_of(equations_.following, [](const Equations::Following& following) {
-    return following.scheduled.by_square.imag() > 0;
-  });
 }
 
 bool LoadFlow::solve() {

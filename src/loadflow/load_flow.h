@@ -95,7 +95,6 @@ class LoadFlow {
   void set_held_voltages();
   void start();
   bool solve();
-  bool has_capacitors() const;
   BusValues powers_of(const Injection& injection) const;
   const Injection* leader(int node) const;
   double held_voltage(int node) const;

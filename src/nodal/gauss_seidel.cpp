@@ -4,8 +4,6 @@ namespace {
 
 class GaussSeidel : public Method {
  public:
-  explicit GaussSeidel(double accel) : accel_(accel) {}
-
   void start(const Equations& equations) override {
     scheduled_.assign(equations.Y.size(), nullptr);
     for (const auto& [node, scheduled] : equations.following) scheduled_[node] = &scheduled;
@@ -23,7 +21,7 @@ class GaussSeidel : public Method {
       } else if (scheduled_[node]) {
         next = balanced(equations, node, *scheduled_[node]);
       } else {
-        next = v + accel_ * step(equations, node, equations.scheduled[node]);
+        next = v + step(equations, node, equations.scheduled[node]);
       }
       set_voltage(equations, node, next);
     }
@@ -70,12 +68,9 @@ class GaussSeidel : public Method {
     }
   }
 
-  double accel_;
   std::vector<const PowerLaw*> scheduled_;  ///< of each node where it follows the voltage
 };
 
 }  // namespace
 
-std::unique_ptr<Method> gauss_seidel::method(double accel) {
-  return std::make_unique<GaussSeidel>(accel);
-}
+std::unique_ptr<Method> gauss_seidel::method() { return std::make_unique<GaussSeidel>(); }

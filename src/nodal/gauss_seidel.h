@@ -7,7 +7,6 @@
 /// Corrects one bus after the other.
 namespace gauss_seidel {
 
-/// `accel` multiplies the corrections of load buses.
-std::unique_ptr<Method> method(double accel = 1.0);
+std::unique_ptr<Method> method();
 
 }  // namespace gauss_seidel

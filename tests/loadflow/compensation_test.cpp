@@ -65,12 +65,9 @@ struct LoadedBus : testing::Test {
 
   LoadedBus() { grid.line(1, 2, {0, 0.1}); }
 
-  double voltage(int steps) const {  // the quadratic above solved for v
-    return voltage(60, 10 * steps);
-  }
-  static double voltage(double Qload, double capacitors) {
-    const double a = 1 - 0.1 * capacitors / 100;
-    return (1 + std::sqrt(1 - 4 * a * 0.1 * Qload / 100)) / (2 * a);
+  static double voltage(int steps) {  // the quadratic above solved for v
+    const double a = 1 - 0.01 * steps;
+    return (1 + std::sqrt(1 - 4 * a * 0.06)) / (2 * a);
   }
 };
 
@@ -93,16 +90,6 @@ TEST_F(LoadedBus, SwitchesStepsUntilTheVoltageLiesInTheBand) {
   EXPECT_EQ(c.out_tags.begin()->first, "other");
   EXPECT_NEAR(slack.solved->Qgen, 100 * (1 - v) / 0.1, 1e-4);
   EXPECT_TRUE(grid.warnings.empty());
-}
-
-// The same powers balance at 0.965 per unit, nearer to the voltage without load. No network gets
-// there.
-TEST_F(LoadedBus, CapacitorsHoldAHighVoltage) {
-  load.Qload = 546;
-  grid.on(2, bank(grid, "C", {{"capStep0", 1}, {"capQstep", 550}}));
-  grid.regulate();
-  ASSERT_EQ(grid.errorMessage, "");
-  EXPECT_NEAR(load.solved->V, 10 * voltage(546, 550), 1e-6);
 }
 
 TEST_F(LoadedBus, TakesReactorsOutOnALowVoltage) {

@@ -162,13 +162,15 @@ TEST(TapChanger, AtTheEdgeOfItsBandItStays) {
 }
 
 TEST(TapChanger, BetweenOpenBreakersItStays) {
-  Feeder feeder(false, {});
-  feeder.grid.line(2, 4, INF);
-  Dipole& spare = feeder.grid.line(4, 5, {0, 0.05});
-  spare.extra = {{"tapMode", "auto"}, {"tapPos", 1}};
-  feeder.grid.line(5, 3, INF);
-  feeder.grid.regulate();
-  EXPECT_EQ(tag(spare, "tap-pos"), 1);
+  for (const double charging : {0.0, 0.01}) {  // with and without other elements there
+    Feeder feeder(false, {});
+    feeder.grid.line(2, 4, INF);
+    Dipole& spare = feeder.grid.line(4, 5, {0, 0.05}, charging);
+    spare.extra = {{"tapMode", "auto"}, {"tapPos", 1}};
+    feeder.grid.line(5, 3, INF);
+    feeder.grid.regulate();
+    EXPECT_EQ(tag(spare, "tap-pos"), 1);
+  }
 }
 
 TEST(TapChanger, WithNothingToRegulateItStaysFixed) {
