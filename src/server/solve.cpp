@@ -103,14 +103,15 @@ const Calculation& calculation_named(const std::string& problem_type) {
 void set_base_voltage(Network& network, const Request& request, const Calculation& calculation) {
   const Value value = request.header("grid-voltage", 0.0);
   double volts = value.number().value_or(NAN);
-  if (!(volts >= 0 && std::isfinite(volts))) {
+  // A short circuit refuses a negative one in its own words.
+  if (!std::isfinite(volts) || (volts < 0 && !calculation.at_fault)) {
     throw value_error("grid-voltage illisible : '" + value.text() + "'");
   }
   if (volts == 0 && calculation.at_fault) {
     const double fault_voltage = request.header("cc-voltage").number().value_or(0);
     if (fault_voltage > 0) volts = fault_voltage;
   }
-  if (volts != 0) network.Ubase = volts / 1000.0;
+  if (volts > 0) network.Ubase = volts / 1000.0;
 }
 
 // Builds what the request draws, with its equipment in the initial state.

@@ -108,8 +108,7 @@ WorkerPool::Worker WorkerPool::started() const {
 void WorkerPool::put_back(Worker worker) {
   const std::scoped_lock lock(mutex_);
   if (closed_) return;
-  // A place without a process is tried when there is no other.
-  idle_.insert(worker ? idle_.end() : idle_.begin(), std::move(worker));
+  idle_.push_back(std::move(worker));
   call_next();
 }
 
@@ -117,8 +116,8 @@ void WorkerPool::call_next() {
   if (waiting_.empty() || idle_.empty()) return;
   Turn& next = *waiting_.front();
   waiting_.pop_front();
-  next.worker = std::move(idle_.back());
-  idle_.pop_back();
+  next.worker = std::move(idle_.front());
+  idle_.pop_front();
   next.come.notify_one();
 }
 

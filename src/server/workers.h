@@ -57,15 +57,15 @@ class WorkerPool {
   ChildProcess::Reply ask(ChildProcess& worker, std::string_view text);
   Worker started() const;
   void put_back(Worker worker);
-  // Gives the request that has waited longest the process that worked last, which still holds its
-  // memory. The mutex must be locked.
+  // Gives the request that has waited longest the process that has been idle longest. The mutex
+  // must be locked.
   void call_next();
   void count(const std::string& event);
 
   const Settings settings_;
   mutable std::mutex mutex_;   // guards everything below
   std::deque<Turn*> waiting_;  // in the order in which they came
-  std::deque<Worker> idle_;    // the one that worked last at the end
+  std::deque<Worker> idle_;    // in the order in which they were put back
   std::set<const ChildProcess*> computing_;
   bool closed_ = false;
   OrderedMap<std::string, int> stats_ = {

@@ -19,6 +19,11 @@ TEST(Solve, AnswersWhatIsWrongWithARequest) {
        "requête invalide : le dipole Resistor 0 doit avoir 2 ports (1 trouvés)"},
       {"<grid-voltage>nan</grid-voltage><dipoles/>",
        "requête invalide : grid-voltage illisible : 'nan'"},
+      {"<solve>shortCircuit</solve><grid-voltage>-20000</grid-voltage><fault-port-Id>2</"
+       "fault-port-Id>"
+       "<neutral-port-Id>1</neutral-port-Id><dipoles><dipole><type>Dipole</type>" +
+           port + "<port><Id>2</Id></port></dipole></dipoles>",
+       "court-circuit : tension nominale du réseau non définie (&lt;grid-voltage&gt;, en V)"},
       {"<neutral-port-Id>[1]</neutral-port-Id><dipoles/>",
        "erreur serveur : neutral-port-Id doit être un nombre"},
       {"<solve>foo</solve><dipoles/>", "calcul \"foo\" non implémenté"},

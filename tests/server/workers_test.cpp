@@ -58,11 +58,12 @@ TEST(WorkerPool, LostProcessesAreReplaced) {
   EXPECT_EQ(pool.stats().at("remplacés"), 2);
 }
 
-TEST(WorkerPool, TheProcessUsedLastGoesFirst) {
-  WorkerPool pool({.size = 3, .job = "obey"});
-  const std::string id = result(pool, "pid");
-  EXPECT_EQ(result(pool, "pid"), id);
-  EXPECT_EQ(result(pool, "pid"), id);
+TEST(WorkerPool, ProcessesTakeTurns) {
+  WorkerPool pool({.size = 2, .job = "obey"});
+  const std::string first = result(pool, "pid"), second = result(pool, "pid");
+  EXPECT_NE(first, second);
+  EXPECT_EQ(result(pool, "pid"), first);
+  EXPECT_EQ(result(pool, "pid"), second);
 }
 
 TEST(WorkerPool, RequestsAreServedInTheOrderOfTheirArrival) {
