@@ -191,10 +191,6 @@ void SequenceNetwork::earth_neutrals() {
   }
 }
 
-void SequenceNetwork::solve(const std::string& name) {
-  if (!network_.solvePotentials()) throw ShortCircuitError(name + " : " + network_.errorMessage);
-}
-
 NetworkState SequenceNetwork::read_state() const {
   NetworkState state;
   state.reserve(elements_.size());
@@ -328,6 +324,8 @@ SequenceNetwork::Fed SequenceNetwork::feed(const std::vector<Feed>& feeds, bool 
     converter.stand_in->setJ(outwards ? std::abs(feed.J) : -std::abs(feed.J));
     converter.stand_in->phase = std::arg(feed.J);
   }
-  solve("onduleurs (réseau direct)");
+  if (!network_.solvePotentials()) {
+    throw ShortCircuitError("onduleurs (réseau direct) : " + network_.errorMessage);
+  }
   return {read_state(), fault_->I};
 }

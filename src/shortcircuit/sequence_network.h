@@ -123,7 +123,6 @@ class SequenceNetwork {
   bool is_fault_tied_to_neutral() const;
   int junction(const Port& port) const { return place(*network_.portsAt(port).front()); }
   std::vector<Joint> joints() const;
-  void solve(const std::string& name);
   NetworkState read_state() const;
 
   Network network_;
