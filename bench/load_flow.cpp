@@ -244,6 +244,6 @@ BENCHMARK_CAPTURE(next_run, fast_decoupled, mesh, fast_decoupled::method)->Apply
 BENCHMARK_CAPTURE(first_run, gauss_seidel, mesh, seidel)->Arg(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(request_to_answer)->Apply(sizes);
 BENCHMARK(regulated_feeder)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
-BENCHMARK(tap_changers)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(tap_changers)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -18,9 +18,8 @@ struct TapChanger : SteppedRegulator {
   /// Reads the equipment data. Which node is regulated, only `collect` finds out.
   explicit TapChanger(Dipole& dipole);
 
-  double pct;               ///< change of the ratio from tap to tap, %
-  bool primary;             ///< regulates the primary side instead of the secondary
-  std::optional<int> node;  ///< whose voltage it regulates
+  double pct;    ///< change of the ratio from tap to tap, %
+  bool primary;  ///< regulates the primary side instead of the secondary
   const Branch* branch = nullptr;
 
   /// Of the present tap, by which it multiplies that of a transformer between two levels.

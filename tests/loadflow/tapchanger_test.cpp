@@ -182,14 +182,48 @@ TEST(TapChanger, WithNothingToRegulateItStaysFixed) {
   EXPECT_EQ(tag(to_neutral, "tap-pos"), 0);
 }
 
-// Of two in parallel, which are always equally far from their band, the first drawn moves alone.
-TEST(TapChanger, TheFirstOfEqualsMoves) {
-  Feeder feeder(false, {{"tapMode", "auto"}, {"tapVset", 1.02}});
-  Dipole& second = feeder.grid.line(1, 2, {0, 0.1});
-  second.extra = feeder.transformer.extra;
-  feeder.grid.regulate();
-  EXPECT_LT(tag(feeder.transformer, "tap-pos"), -1);
-  EXPECT_EQ(tag(second, "tap-pos"), 0);
+// Counts the corrections of the method inside: each load flow starts anew.
+class Counted : public Method {
+ public:
+  explicit Counted(int& runs) : runs_(runs) {}
+  void analyse(const Equations& equations) override { method_->analyse(equations); }
+  void start(const Equations&) override { ++runs_; }
+  bool correct(Equations& equations) override { return method_->correct(equations); }
+  int max_corrections() const override { return method_->max_corrections(); }
+  const char* not_converged() const override { return method_->not_converged(); }
+  const char* singular() const override { return method_->singular(); }
+
+ private:
+  int& runs_;
+  std::unique_ptr<Method> method_ = newton_raphson::method();
+};
+
+// Transformers on feeders of their own step side by side, those in series and in parallel one after
+// the other: the farthest from its band first.
+TEST(TapChanger, ManySideBySideTakeNoLonger) {
+  Grid grid;
+  grid.on(1, kinds::SlackBus(grid, {.V = 9.6}));
+  std::vector<Dipole*> changers;
+  const auto transformer = [&](int from, int to, double vset) {
+    changers.push_back(&grid.line(from, to, {0, 0.02}));
+    changers.back()->extra = {{"tapMode", "auto"}, {"tapVset", vset}};
+  };
+  for (int feeder = 0; feeder < 50; ++feeder) {
+    const int point = 2 + 2 * feeder;
+    transformer(1, point, 1);
+    transformer(point, point + 1, 1.02);
+    transformer(point, point + 1, 1.02);
+    grid.on(point + 1, kinds::PQbus(grid, {.Pload = 10}));
+  }
+  int runs = 0;
+  grid.regulate(std::make_unique<Counted>(runs));
+  EXPECT_LT(runs, 20);
+  EXPECT_TRUE(grid.warnings.empty());
+  for (std::size_t k = 0; k < changers.size(); k += 3) {
+    EXPECT_EQ(tag(*changers[k], "tap-pos"), tag(*changers[0], "tap-pos"));
+    EXPECT_LT(tag(*changers[k + 1], "tap-pos"), 0);
+    EXPECT_EQ(tag(*changers[k + 2], "tap-pos"), 0);
+  }
 }
 
 // A thousand million taps of a ten-thousandth of a percent each.
