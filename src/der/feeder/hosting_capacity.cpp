@@ -12,6 +12,11 @@ namespace {
 
 constexpr double smallest = 0.001;  // kVA, of a unit without power
 
+// Apparent power for each kW, so that the control finds the reactive power that it asks for.
+double rating_per_kw(const InverterControl& control) {
+  return control.mode == "pf" ? std::max(1.1, 1 / control.pf) : 1.1;
+}
+
 /// Tries powers of one inverter on a feeder that is made ready once.
 class Trial {
  public:

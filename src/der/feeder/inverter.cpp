@@ -27,10 +27,6 @@ double interp_curve(double v, const Curve& curve) {
   return curve.back().value;
 }
 
-double rating_per_kw(const InverterControl& control) {
-  return control.mode == "pf" ? std::max(1.1, 1 / control.pf) : 1.1;
-}
-
 Inverter::Inverter(const DER& unit)
     : p_kw(unit.p_kw),
       q_kvar(unit.control.q_kvar),

@@ -8,10 +8,6 @@ namespace der {
 /// ValueError for a curve without points.
 double interp_curve(double v, const Curve& curve);
 
-/// Apparent power that a unit without a given rating has for each kW, so that its control finds the
-/// reactive power that it asks for. The power factor must be above 0.
-double rating_per_kw(const InverterControl& control);
-
 /// The control law of one unit, its texts read once.
 class Inverter {
  public:
