@@ -56,10 +56,6 @@ Descriptor open_locked(const std::string& path, Missing missing) {
   return file;
 }
 
-void set_size(const Descriptor& file, std::size_t size, const std::string& path) {
-  if (ftruncate(file.get(), static_cast<off_t>(size)) != 0) throw_system_error(path);
-}
-
 }  // namespace
 
 bool Stamp::settled() const {
@@ -79,6 +75,7 @@ std::optional<Stamp> stamp(const std::string& path) {
 std::string read(const std::string& path) {
   const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (file.get() < 0) throw_system_error(path);
+  flock(file.get(), LOCK_SH);  // not in the middle of an edit
   return content_of(file, path);
 }
 
@@ -92,17 +89,15 @@ void edit(const std::string& path, Missing missing,
           const std::function<std::string(const std::string&)>& change) {
   const Descriptor file = open_locked(path, missing);
   const std::string old = content_of(file, path), text = change(old);
-  // Only what differs is written, so that a reader never misses the lines before.
-  const auto start = std::ranges::mismatch(old, text).in1 - old.begin();
-  if (lseek(file.get(), start, SEEK_SET) < 0) throw_system_error(path);
-  try {
-    write_all(file, std::string_view(text).substr(static_cast<std::size_t>(start)), path);
-  } catch (const std::system_error&) {
-    set_size(file, old.size(), path);
-    throw;
+  // On a full disk nothing is written, rather than a part.
+  const auto size = static_cast<off_t>(text.size());
+  if (text.size() > old.size()) {
+    errno = posix_fallocate(file.get(), 0, size);
+    if (errno != 0) throw_system_error(path);
   }
-  set_size(file, text.size(), path);
-  if (fsync(file.get()) != 0) throw_system_error(path);
+  if (lseek(file.get(), 0, SEEK_SET) < 0) throw_system_error(path);
+  write_all(file, text, path);
+  if (ftruncate(file.get(), size) != 0 || fsync(file.get()) != 0) throw_system_error(path);
 }
 
 }  // namespace files

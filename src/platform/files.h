@@ -33,9 +33,9 @@ void write(const std::string& path, std::string_view text);
 
 enum class Missing { fails, is_created };
 
-/// Replaces the content by what `change` makes of it. Edits at the same time follow one another. A
-/// new file is for its owner alone. Throws when that can't be done, and for what is no regular
-/// file.
+/// Replaces the content by what `change` makes of it. Edits at the same time follow one another,
+/// and `read` sees none of them half done. A new file is for its owner alone. Throws when that
+/// can't be done, and for what is no regular file.
 void edit(const std::string& path, Missing missing,
           const std::function<std::string(const std::string&)>& change);
 

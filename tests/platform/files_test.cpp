@@ -1,10 +1,12 @@
 #include "platform/files.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -39,6 +41,36 @@ TEST(Files, EditsAtTheSameTimeLoseNothing) {
   done = true;
   reader.join();
   EXPECT_EQ(std::ranges::count(files::read(path), '\n'), 81);
+}
+
+TEST(Files, EditsAreSeenWholeOrNotAtAll) {
+  const Folder folder;
+  const std::string path = folder / "keys";
+  const auto replace = [](const std::string& old) {
+    return old.starts_with('a') ? std::string(300'000, 'b') : std::string(200'000, 'a');
+  };
+  files::edit(path, files::Missing::is_created, replace);
+  std::atomic<bool> done = false;
+  std::thread writer([&] {
+    for (int k = 0; k < 50; ++k) files::edit(path, files::Missing::fails, replace);
+    done = true;
+  });
+  while (!done) {
+    const std::string content = files::read(path);
+    EXPECT_EQ(content, std::string(content.size(), content.front()));
+  }
+  writer.join();
+
+  // As little room as on a full disk.
+  const std::string before = files::read(path);
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit little{250'000, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &little);
+  EXPECT_THROW(files::edit(path, files::Missing::fails, replace), std::system_error);
+  setrlimit(RLIMIT_FSIZE, &usual);
+  EXPECT_EQ(files::read(path), before);
 }
 
 TEST(Files, WhatIsNoRegularFileIsNotReplaced) {
