@@ -13,7 +13,7 @@ SyncGen::State SyncGen::init(Complex V, Complex S) {
   impedance = {ra, xd_p};
   const Complex E = V + impedance * I;
   pref = (E * std::conj(I)).real();
-  efd0 = std::abs(E) + (xd - xd_p) * direct_axis(I, E / std::abs(E));
+  const double efd0 = std::abs(E) + (xd - xd_p) * direct_axis(I, E / std::abs(E));
   vref = std::abs(V) + (Ka != 0 ? efd0 / Ka : 0);
   return {std::arg(E), 1, pref, std::abs(E), efd0, 0, 0};
 }

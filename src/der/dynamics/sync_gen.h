@@ -39,7 +39,6 @@ struct SyncGen {
 
   // References, found by `init`.
   double pref = 0;  ///< mechanical power
-  double efd0 = 0;  ///< field voltage
   double vref = 1;  ///< terminal voltage
 
   Complex impedance = {};  ///< before its internal voltage, from `init` on

@@ -8,7 +8,7 @@ namespace {
 
 using namespace der::rms;
 
-constexpr int size = 20;
+constexpr int size = 50;
 constexpr double tolerance = 1e-12;
 
 // A chain whose equations differ in both directions, as behind a phase shifter.
