@@ -10,7 +10,6 @@
 #include "bridge/drawing/devices.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/units.h"
-#include "circuit/parts.h"
 #include "circuit/supply.h"
 
 namespace {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "der/dynamics/simulator.h"
 
 namespace der::rms {
