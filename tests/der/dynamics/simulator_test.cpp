@@ -269,6 +269,23 @@ TEST(Simulation, InvertersSettleOnALightlyLoadedIsland) {
   }
 }
 
+// More sun than an island can use lifts its voltage: no inverter takes more than it can.
+TEST(Simulation, InvertersKeepTheirLimitsInTooMuchSun) {
+  for (const double sun : {3, 5}) {
+    Chain chain(3);
+    chain.net.add_load(1, {1, 0.1});
+    chain.devices.add(GridForming{.bus = 1, .s_mva = 0.5});
+    chain.devices.add(GridForming{.bus = 2, .s_mva = 0.5});
+    chain.devices.add(GridFollowing{.bus = 1, .s_mva = sun, .p_set = 0.9});
+    const Recording recording = chain.run({.t_end = 1, .events = {line_trip(0, 0.1)}});
+    for (const int inverter : {1, 2}) {
+      EXPECT_NEAR(recording.devices[inverter].find("I")->back(), 1.2, 1e-9) << sun;
+      EXPECT_LT(largest(*recording.devices[inverter].find("I")), 1.2 + 1e-9) << sun;
+    }
+    EXPECT_GT(recording.V[1].back(), 1.1) << sun;
+  }
+}
+
 // Above its power limit an inverter lowers the frequency until others take the load; afterwards
 // nothing of that is left.
 TEST(Simulation, PowerLimitLeavesNoTrace) {
