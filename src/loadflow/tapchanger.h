@@ -21,6 +21,7 @@ struct TapChanger : SteppedRegulator {
   double pct;    ///< change of the ratio from tap to tap, %
   bool primary;  ///< regulates the primary side instead of the secondary
   const Branch* branch = nullptr;
+  std::optional<int> node;  ///< whose voltage it regulates
 
   /// Of the present tap, by which it multiplies that of a transformer between two levels.
   double ratio() const { return ratio(pos); }
