@@ -56,11 +56,8 @@ Response plan_without_events(const Site& plant, const Request& request,
                              std::vector<DREvent> events) {
   // The plan with events needs the other half of the time.
   const double half = CalculationDeadline::current().seconds() / 2;
-  // Nobody pays for giving up what need not have been taken.
-  DispatchProblem problem = plant.problem;
-  problem.spared = steps_of(events);
   DispatchResult reference = der::dispatch::solve_dispatch(
-      problem, {.time_limit = std::min(120.0, half), .same_names = true});
+      plant.problem, {.time_limit = std::min(120.0, half), .same_names = true});
   Series baseline = exchange(reference.schedule);
   const Series levels = profile(request.header("dr-simple-levels"), {}, "dr-simple-levels")
                             .value_or(Series{0.1, 0.2, 0.4});

@@ -105,9 +105,6 @@ struct DispatchProblem {
   double carbon_price = 0;         ///< F/kg, on fuel and imports
   bool binary_storage = true;      ///< no battery charges and discharges in one step
   std::vector<EVFleet> ev_fleets;
-  /// Steps at which the site takes as little from the grid as it can at the same cost; empty for
-  /// none.
-  std::vector<bool> spared;
 
   // What a virtual power plant or its grid operator asks; without a grid it has no meaning.
   std::optional<Series> vpp_target;   ///< import less export to be kept to

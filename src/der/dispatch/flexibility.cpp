@@ -4,13 +4,13 @@
 
 namespace der::dispatch {
 
-// What is produced in any case and neither used nor sold is left.
+// What is produced in any case may be left as far as it can't be sold.
 void add_surplus(Programme& m) {
+  const double most_sold = m.problem.grid ? m.problem.grid->p_export_max : 0;
   Series surplus;
-  for (const double load : m.schedule.load) surplus.push_back(std::max(0.0, -load));
+  for (const double load : m.schedule.load) surplus.push_back(std::max(0.0, -load - most_sold));
   if (sum(surplus) == 0) return;
   const milp::Indices unused = m.block("unused", {.ub = surplus}, m.schedule.unused);
-  m.prefer_less(unused);
   m.balance.push_back({unused, -1});
 }
 

@@ -33,14 +33,4 @@ Indices Programme::block(const std::string& name, const milp::Columns& columns, 
   return quantities.emplace_back(name, block(name, columns), &values).columns;
 }
 
-void Programme::prefer_less(const Indices& columns, double sign) {
-  double highest = 0;
-  for (int t = 0; problem.grid && t < T; ++t) {
-    highest = std::max(highest, std::abs(purchase_price(problem, t)));
-  }
-  const double price = sign * 1e-5 * highest * dt;
-  model.add_cost(columns, price);
-  preferences.push_back({columns, price});
-}
-
 }  // namespace der::dispatch

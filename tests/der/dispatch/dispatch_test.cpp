@@ -19,7 +19,7 @@ DispatchProblem plant() {
   problem.demand.curtail_max_frac = problem.demand.shift_max_frac = 0.1;
   problem.demand.curtail_cost = 70;
   problem.gensets = {{.name = "DG", .p_rated = 50, .fuel_price = 100}};
-  problem.storages = {{.name = "V2G bus", .e_kwh = 40, .p_ch_max = 20, .p_dis_max = 20}};
+  problem.storages = {{.name = "B", .e_kwh = 40, .p_ch_max = 20, .p_dis_max = 20}};
   problem.renewables = {{.name = "PV", .p_avail = {30, 0}, .curtail_cost = 3}};
   problem.grid->p_export_max = 10;
   problem.grid->demand_charge = 7;
@@ -37,26 +37,25 @@ DispatchProblem plant() {
 TEST(Result, NamesItsFiguresInOrder) {
   const DispatchResult result = solve_dispatch(plant());
   EXPECT_EQ(names(result.series),
-            (Names{"load",         "ren_PV",        "p_DG",         "u_DG",          "pc_V2G bus",
-                   "pd_V2G bus",   "soc_V2G bus",   "grid_import",  "grid_export",   "evc_bus",
+            (Names{"load",         "ren_PV",        "p_DG",         "u_DG",          "pc_B",
+                   "pd_B",         "soc_B",         "grid_import",  "grid_export",   "evc_bus",
                    "evd_bus",      "shed",          "curtail",      "shift_down",    "shift_up",
                    "vpp_dev_plus", "vpp_dev_minus", "dr_delivered", "reserve_offer", "evc_auto",
                    "evd_auto"}));
   EXPECT_EQ(names(result.breakdown),
-            (Names{"carburant DG", "E&M DG", "démarrages DG", "usure V2G bus", "achats réseau",
+            (Names{"carburant DG", "E&M DG", "démarrages DG", "usure B", "achats réseau",
                    "ventes réseau", "tarif de puissance", "délestage", "effacement", "CO2",
-                   "usure V2G bus (2)", "vente de réserve", "rémunération de l'effacement",
+                   "usure V2G bus", "vente de réserve", "rémunération de l'effacement",
                    "pénalités de non-réalisation", "pénalités d'écart"}));
-  EXPECT_EQ(
-      names(result.kpi),
-      (Names{"énergie servie (kWh)", "carburant (L)", "CO2 (kg)", "écrêtement renouvelable (kWh)",
-             "part renouvelable (%)", "coût moyen (F/kWh)", "énergie non distribuée (kWh)",
-             "cycles V2G bus", "énergie de recharge auto (kWh)",
-             "coût moyen de recharge auto (F/kWh)", "énergie de recharge bus (kWh)",
-             "énergie V2G bus (kWh)", "coût moyen de recharge bus (F/kWh)",
-             "réserve vendue (kWh·h)", "effacement demandé (kWh)", "effacement réalisé (kWh)",
-             "taux de réalisation de l'effacement (%)", "écart au programme (kWh)",
-             "respect du programme (%)"}));
+  EXPECT_EQ(names(result.kpi),
+            (Names{"énergie servie (kWh)", "carburant (L)", "CO2 (kg)",
+                   "écrêtement renouvelable (kWh)", "part renouvelable (%)", "coût moyen (F/kWh)",
+                   "énergie non distribuée (kWh)", "cycles B", "énergie de recharge auto (kWh)",
+                   "coût moyen de recharge auto (F/kWh)", "énergie de recharge bus (kWh)",
+                   "énergie V2G bus (kWh)", "coût moyen de recharge bus (F/kWh)",
+                   "réserve vendue (kWh·h)", "effacement demandé (kWh)", "effacement réalisé (kWh)",
+                   "taux de réalisation de l'effacement (%)", "écart au programme (kWh)",
+                   "respect du programme (%)"}));
   // The items are the cost but for sun not taken and load moved.
   double sum = 3 * value(result.kpi, "écrêtement renouvelable (kWh)");
   for (const double moved : result.schedule.shift_down) sum += 5 * moved;
@@ -96,10 +95,10 @@ TEST(Problem, RefusesWhatCannotBeUsed) {
       {[](auto& p) { p.dt_h = 0; }, "ValueError: dt_h : "},
       {[](auto& p) { p.dt_h = NAN; }, "ValueError: dt_h : "},
       {[](auto& p) { p.demand.load[1] = NAN; }, "ValueError: "},
-      {[](auto& p) { p.storages[0].eta_ch = 95; }, "ValueError: V2G bus : rendement"},
-      {[](auto& p) { p.storages[0].eta_dis = 0; }, "ValueError: V2G bus : rendement"},
+      {[](auto& p) { p.storages[0].eta_ch = 95; }, "ValueError: B : rendement"},
+      {[](auto& p) { p.storages[0].eta_dis = 0; }, "ValueError: B : rendement"},
       {[](auto& p) { p.storages[0].soc0 = 50; },
-       "ValueError: V2G bus : état de charge soc0 hors de [0, 1]"},
+       "ValueError: B : état de charge soc0 hors de [0, 1]"},
       {[](auto& p) { p.ev_fleets[1].eta = -1; }, "ValueError: bus : rendement"},
       {[](auto& p) { p.renewables[0].p_avail = {5}; }, "ValueError: PV : 1 valeurs au lieu de 2"},
       {[](auto& p) { p.renewables[0].p_avail[0] = INFINITY; }, "ValueError: PV : "},
