@@ -240,6 +240,20 @@ TEST(Capability, ADoublyFedGeneratorEndsWithinItsRange) {
 
 // 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
 // the source then supplies sin^2 d / 0.1 = 0.03613.
+// Between two that are to hold unlike voltages at the ends of a resistance no powers balance, but
+// they can't hold them: what one gives the other takes.
+TEST_F(GeneratorBehindAReactance, TwoThatWantUnlikeVoltages) {
+  grid.line(2, 3, 1e-4);
+  const Data data = {{"qlimMode", "fixed"}, {"Qmin", -1}, {"Qmax", 1}};
+  Dipole& high = grid.on(2, generator(grid, "G", 1.02, data));
+  Dipole& low = grid.on(3, generator(grid, "H", 0.98, data));
+  grid.regulate();
+  ASSERT_EQ(grid.errorMessage, "");
+  EXPECT_EQ(high.solved->Qgen, 1);
+  EXPECT_EQ(low.solved->Qgen, -1);
+  EXPECT_NEAR(high.solved->V, 10, 1e-4);
+}
+
 // At its 93 MW it has no current left for reactive power below 0.93: v (1 - v) / 0.1 = 0.8.
 TEST_F(GeneratorBehindAReactance, FollowsItsCurveToTheEnd) {
   grid.on(2, kinds::PQbus(grid, {.Pload = 93, .Qload = 80}));
