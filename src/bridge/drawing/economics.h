@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -31,10 +30,6 @@ struct Components {
 
 /// Refuses a drawing of which open switches leave nothing to plan for.
 void require_demand(const Topology& topology);
-
-/// What impedances to the neutral consume at nominal voltage, kW: a boiler drawn as `Resistor`.
-/// Of all nodes, or only of those that belong to the site.
-double heating(const Topology& topology, const std::function<bool(int node)>& belongs = {});
 
 /// For a study of so many steps. Throws a refusal for a battery without energy and a profile of
 /// another length.

@@ -28,7 +28,6 @@ class Site {
   std::vector<Dipole*> fleets;
   std::vector<Dipole*> fixed_generators;  ///< drawn as load buses
   double fixed_production = 0;            ///< of these, kW. The demand has been reduced by it
-  double heaters;                         ///< impedances to the neutral, kW. Part of the demand
   der::dispatch::DispatchProblem problem;
 };
 

@@ -131,12 +131,12 @@ Flexibility flexibility(const Site& plant, const Schedule& plan) {
 }
 
 // The loads as far as the plan serves them. Vehicles that charge without control belong to the
-// demand, and share what is moved, curtailed or shed. What impedances consume doesn't move.
+// demand, and share what is moved, curtailed or shed.
 Series served_share(const Schedule& plan, const Site& plant) {
   Series share;
   for (std::size_t t = 0; t < plan.load.size(); ++t) {
     const auto at = [t](const Series& series) { return series.empty() ? 0.0 : series[t]; };
-    const double wanted = plan.load[t] + plant.fixed_production - plant.heaters;
+    const double wanted = plan.load[t] + plant.fixed_production;
     const double left =
         wanted - at(plan.shed) - at(plan.curtail) - at(plan.shift_down) + at(plan.shift_up);
     share.push_back(wanted != 0 ? left / wanted : 1);

@@ -42,25 +42,6 @@ TEST(DrawnDispatch, KnowsTheDataOfTheReferenceSet) {
   EXPECT_NEAR(full.dipole(1).out_tags.at("Pt").get_if<Series>()->at(0), 0.2, 1e-9);
 }
 
-// At 20 kV, 800 ohm draw 0.5 MW at every step. A choke draws nothing, nor does what is switched
-// off.
-TEST(DrawnDispatch, SuppliesHeatersDrawnAsImpedances) {
-  Drawing drawing;
-  drawing.header("load-profile", "[1, 0.5]");
-  drawing.add("SlackBus", "", "1", "N");
-  drawing.add("PQbus", element("Pload", "1"), "1", "N");
-  drawing.add("Resistor", element("R", "800"), "1", "N");
-  drawing.add("Impedance", element("R_X", "[0, 400]"), "1", "N");
-  drawing.add("Switch", element("state", "open"), "1", "2");
-  drawing.add("Resistor", element("R", "400"), "2", "N");
-  Drawn drawn(drawing);
-  solve_dispatch(drawn.network, drawn.request);
-  const Series bought = *drawn.dipole(1).out_tags.at("Pt").get_if<Series>();
-  ASSERT_EQ(bought.size(), 2);
-  EXPECT_NEAR(bought[0], 1.5, 1e-6);
-  EXPECT_NEAR(bought[1], 1.0, 1e-6);
-}
-
 // Behind an open breaker stand a cable and, at its end, what `unit` says.
 TEST(DrawnDispatch, TakesOnlyWhatTheSlackFeeds) {
   const auto cut_off = [](const std::string& unit, const std::string& state = "open") {
