@@ -2,8 +2,6 @@
 
 #include <map>
 #include <string>
-#include <utility>
-#include <vector>
 
 /// Writes request texts: elements are drawn between named points, and the ports that meet on a
 /// point are joined. The point "N" is the neutral.

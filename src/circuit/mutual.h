@@ -3,7 +3,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "circuit/network.h"
@@ -17,7 +16,7 @@ namespace mutual {
 inline constexpr std::string_view SECTION_TAGS[] = {"lineId", "lineSpan", "mutual0"};
 
 /// Lets the network couple its branches when a section asks for it. Warnings go to the list, which
-/// must outlive the network, each time the admittances are built.
+/// must outlive the network, each time the circuit is solved.
 void enable(Network& network, std::vector<std::string>& warnings);
 
 /// The coupled sections of a network whose branches have been found.

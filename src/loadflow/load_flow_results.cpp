@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <numbers>
 
 #include "loadflow/load_flow.h"

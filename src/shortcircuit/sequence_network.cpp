@@ -1,6 +1,5 @@
 #include "shortcircuit/sequence_network.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 

@@ -4,8 +4,8 @@
 
 #include <cmath>
 
+#include "bridge/drawn_study.h"
 #include "bridge/metering/detection.h"
-#include "drawn_study.h"
 
 namespace {
 
@@ -108,10 +108,10 @@ TEST(Ami, FindsThieves) {
   EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"), 60);
   EXPECT_GT(kpi(section, "bilan du poste + inspection ciblée : rappel (%)"),
             kpi(section, "détection par la baisse : rappel (%)"));
-  const Dipole& load = *village.study.network->networkComponents[2];
+  const Dipole& load = *village.study.drawn->network.networkComponents[2];
   EXPECT_EQ(load.out_tags.at("ami-customers").number(), 400);
   EXPECT_GT(load.out_tags.at("ami-gap").number(), 3);
-  EXPECT_TRUE(village.study.network->warnings.empty());
+  EXPECT_TRUE(village.study.drawn->network.warnings.empty());
 }
 
 // At each of two stations the consumption of one customer falls. Only the first one steals, and
@@ -148,7 +148,7 @@ TEST(Ami, AccusesNobodyWithoutAReference) {
   const std::string section = village.run();
   EXPECT_EQ(section.find("<suspect"), std::string::npos);
   EXPECT_EQ(kpi(section, "détection par la baisse : précision (%)"), 0);
-  EXPECT_EQ(village.study.network->warnings,
+  EXPECT_EQ(village.study.drawn->network.warnings,
             std::vector<std::string>{"nombre de clients non renseigné pour certaines charges : 1 "
                                      "client pour 2 kW"});
 }

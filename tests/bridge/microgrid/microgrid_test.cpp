@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "drawn_study.h"
+#include "bridge/drawn_study.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ TEST(Microgrid, TheFrequencyFollowsTheDroopOfItsSource) {
   EXPECT_EQ(kpi(section, "essais réussis"), 2);
   EXPECT_TRUE(holds(section, "<test code=\"T1\" result=\"pass\""));
   EXPECT_TRUE(holds(section, "<island-forming>PVbus3</island-forming>"));
-  const Dipole& battery = *island.study.network->networkComponents[2];
+  const Dipole& battery = *island.study.drawn->network.networkComponents[2];
   EXPECT_NEAR(battery.out_tags.at("Pt").get_if<Value::Numbers>()->back(), 1, 0.01);
 }
 

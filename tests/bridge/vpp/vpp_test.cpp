@@ -2,10 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "base/error.h"
 #include "base/xml.h"
+#include "bridge/drawn_study.h"
 #include "bridge/vpp/demand_response.h"
 #include "bridge/vpp/openadr.h"
-#include "drawn_study.h"
 
 namespace {
 
