@@ -1,6 +1,5 @@
 #include "circuit/contacts.h"
 
-#include "circuit/equipment.h"
 #include "circuit/parts.h"
 
 namespace {
