@@ -3,7 +3,6 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <ctime>
 
 #include "base/block_solver.h"
 #include "drawing.h"

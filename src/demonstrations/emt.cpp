@@ -33,11 +33,6 @@ void print_run(const std::string& loop, const EmtRecord& record) {
        fixed(der::ripple(record.f_pll, t, 0.33, 0.4), 2), fixed(last, 3)}));
 }
 
-Series in_thousands(Series values) {
-  for (double& value : values) value /= 1000;
-  return values;
-}
-
 figures::Figure figure(const EmtRecord& srf, const EmtRecord& maf) {
   const std::string thin = "lines linewidth 0.7";
   const auto phases = [&](const Series& a, const Series& b, const Series& c) {
@@ -49,7 +44,7 @@ figures::Figure figure(const EmtRecord& srf, const EmtRecord& maf) {
           .panels = {{"v_pcc (V)", phases(srf.va, srf.vb, srf.vc)},
                      {"i (A)", phases(srf.ia, srf.ib, srf.ic)},
                      {"kW / kvar",
-                      {{srf.t, in_thousands(srf.p), "P"}, {srf.t, in_thousands(srf.q), "Q"}},
+                      {{srf.t, scaled(srf.p, 0.001), "P"}, {srf.t, scaled(srf.q, 0.001), "Q"}},
                       "set key right center\n"},
                      {"f PLL (Hz)",
                       {{srf.t, srf.f_pll, "SRF"}, {maf.t, maf.f_pll, "MAF"}},

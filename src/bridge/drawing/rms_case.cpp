@@ -9,7 +9,6 @@
 #include "base/error.h"
 #include "bridge/drawing/devices.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "circuit/supply.h"
 
 namespace {

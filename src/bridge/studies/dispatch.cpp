@@ -6,7 +6,6 @@
 #include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/site.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 
 namespace {
 

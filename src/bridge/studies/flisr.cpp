@@ -7,7 +7,6 @@
 #include <optional>
 
 #include "base/error.h"
-#include "base/series.h"
 #include "base/texts.h"
 #include "bridge/drawing/strict.h"
 #include "bridge/drawing/truthy.h"

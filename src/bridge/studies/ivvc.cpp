@@ -8,7 +8,6 @@
 #include "bridge/drawing/megawatts.h"
 #include "bridge/drawing/profile.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "bridge/studies/ivvc_controls.h"
 #include "request/answer_format.h"
 

@@ -4,7 +4,6 @@
 
 #include "base/units.h"
 #include "bridge/drawing/strict.h"
-#include "bridge/drawing/units.h"
 #include "circuit/equipment.h"
 #include "loadflow/compensation.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "base/series.h"
 #include "bridge/drawing/topology.h"
-#include "der/dispatch/dispatch.h"
 
 namespace vpp {
 

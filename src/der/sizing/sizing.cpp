@@ -1,7 +1,6 @@
 #include "der/sizing/sizing.h"
 
 #include <cmath>
-#include <limits>
 
 #include "base/numbers.h"
 #include "der/sizing/finance.h"
