@@ -23,9 +23,7 @@ TEST(DemandResponse, DeliversWhatPaysAndOwesTheRest) {
     problem.dr_penalty = 90;
     const DispatchResult result = solve_dispatch(problem);
     EXPECT_NEAR(result.cost, c.cost, 1e-5);
-    // The mean cost leaves out what the request costs when nothing is delivered.
-    EXPECT_NEAR(value(result.kpi, "coût moyen (F/kWh)"), (c.cost - 10 * 90) / (100 - c.delivered),
-                1e-6);
+    EXPECT_NEAR(value(result.kpi, "coût moyen (F/kWh)"), c.cost / (100 - c.delivered), 1e-6);
     EXPECT_NEAR(value(result.kpi, "effacement demandé (kWh)"), 10, 1e-9);
     EXPECT_NEAR(value(result.kpi, "effacement réalisé (kWh)"), c.delivered, 1e-6);
     EXPECT_NEAR(value(result.breakdown, "pénalités de non-réalisation"), (10 - c.delivered) * 90,
