@@ -16,8 +16,8 @@ void normalize(Network& network) {
   dfig::normalize(network);
 }
 
-// What is quick in the field settles first, inside what is slow: voltage regulators, then motors,
-// capacitor steps, and taps.
+// What is quick in the field settles first, inside what is slow: motors, then the limits of
+// generators, STATCOMs and SVCs, capacitor steps, and taps.
 void solve_load_flow(Network& network, std::unique_ptr<Method> method,
                      const SearchOptions& options) {
   LoadFlow flow(network, std::move(method), options);
@@ -29,20 +29,19 @@ void solve_load_flow(Network& network, std::unique_ptr<Method> method,
 
   std::vector<LimitedRegulator*> limited = generators.regulators();
   for (auto& device : devices) limited.push_back(&device);
+  const auto with_machines = [&] {
+    return induction::solve_load_flow(machines, flow, [&] { return flow.run(); });
+  };
   const auto run = [&] {
     for (auto& device : devices) device.configure();
-    if (!generators.run()) return false;
+    if (!generators.run(with_machines)) return false;
     for (auto& device : devices) device.read(flow);
     return true;
   };
   const auto within_limits = [&] { return keep_limits(limited, run); };
-  const auto with_machines = [&] {
-    return induction::solve_load_flow(machines, flow, within_limits);
-  };
-  const auto with_banks = [&] { return compensation::solve_load_flow(banks, flow, with_machines); };
-  tapchanger::solve_load_flow(changers, flow, with_banks);
+  const auto with_banks = [&] { return compensation::solve_load_flow(banks, flow, within_limits); };
+  if (tapchanger::solve_load_flow(changers, flow, with_banks)) generators.share();
 
-  generators.share();
   flow.write_results();
   compensation::report(banks, network);
   for (const auto& device : devices) compensation::report(device);

@@ -7,8 +7,6 @@ namespace capability {
 
 namespace {
 
-constexpr Complex j{0, 1};
-
 // Where the slack holds the voltage, a generator gives what the request asks for and it can.
 void limit_request(LoadFlow& flow, Capability& generator) {
   if (generator.d.kind() == Kind::SlackBus) return;
@@ -46,13 +44,14 @@ void Station::configure() {
   const double v = flow_->voltage(node_);
   for (const Member& member : members_) {
     Injection& injection = *member.injection;
-    injection.generated.imag(0);
-    injection.following = {};
-    injection.V = vset_;
-    if (limit == 0) continue;
-    injection.V.reset();
-    const ReactiveRange own = member.limits(v);
-    injection.following = {.constant = j * (limit > 0 ? own.Qmax : own.Qmin)};
+    if (limit == 0) {
+      injection.V = vset_;
+      injection.generated.imag(0);
+    } else {
+      const ReactiveRange own = member.limits(v);
+      injection.V.reset();
+      injection.generated.imag(limit > 0 ? own.Qmax : own.Qmin);
+    }
   }
 }
 
@@ -67,7 +66,7 @@ bool Station::read(bool closing) {
   q = 0;
   bool settled = true;
   for (const Member& member : members_) {
-    const double output = member.injection->following.at(v).imag();
+    const double output = member.injection->generated.imag();
     const ReactiveRange own = member.limits(v);
     const double left = limit > 0 ? own.Qmax - output : output - own.Qmin;
     settled = settled && (closing ? left : -std::abs(left)) >= -tolerance;
@@ -135,11 +134,11 @@ std::vector<LimitedRegulator*> Generators::regulators() {
   return all;
 }
 
-bool Generators::run() {
+bool Generators::run(const std::function<bool()>& inner) {
   constexpr int patience = 20, most_runs = 30;  // the limits of some generators move in steps
   for (Station& station : stations_) station.configure();
   for (int runs = 1;; ++runs) {
-    if (!flow_.run()) return false;
+    if (!inner()) return false;
     bool settled = true;
     for (Station& station : stations_) {
       if (station.read(runs > patience)) continue;

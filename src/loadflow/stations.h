@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "loadflow/capability.h"
@@ -49,8 +50,8 @@ class Generators {
   explicit Generators(LoadFlow& flow);
 
   std::vector<LimitedRegulator*> regulators();
-  /// One load flow in which those held at a limit follow it.
-  bool run();
+  /// A load flow in which those held at a limit follow it.
+  bool run(const std::function<bool()>& inner);
   /// Shares the outputs of the last load flow among the generators of each busbar; before the
   /// results are written.
   void share();

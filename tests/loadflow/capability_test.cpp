@@ -254,6 +254,18 @@ TEST_F(GeneratorBehindAReactance, TwoThatWantUnlikeVoltages) {
   EXPECT_NEAR(high.solved->V, 10, 1e-4);
 }
 
+// They could only hold the voltage beyond their limits, and 0.1 per unit carries 250 Mvar at most.
+TEST_F(GeneratorBehindAReactance, TwoThatAreTooWeakForTheirLoad) {
+  grid.on(2, kinds::PQbus(grid, {.Qload = 252.5}));
+  grid.line(2, 3, 1e-4).setType("Switch");
+  for (const int point : {2, 3}) {
+    grid.on(point, generator(grid, "", 1, {{"qlimMode", "fixed"}, {"Qmin", -1}, {"Qmax", 1}}));
+  }
+  grid.regulate();
+  EXPECT_FALSE(*grid.converged);
+  EXPECT_NE(grid.errorMessage, "");
+}
+
 // At its 93 MW it has no current left for reactive power below 0.93: v (1 - v) / 0.1 = 0.8.
 TEST_F(GeneratorBehindAReactance, FollowsItsCurveToTheEnd) {
   grid.on(2, kinds::PQbus(grid, {.Pload = 93, .Qload = 80}));
