@@ -3,6 +3,7 @@
 #include <algorithm>
 
 namespace der::rms {
+
 std::vector<Event> fault(int bus, double t_on, double t_off, Complex z) {
   const auto fault = std::make_shared<const RMSSimulator::Fault>(bus, z);
   const auto begin = [fault](RMSSimulator& simulator) {

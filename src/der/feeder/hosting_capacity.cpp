@@ -46,13 +46,9 @@ class Trial {
     const FeederTree tree(feeder_);
     const auto place = feeder_.buses.place(bus);
     if (!place) throw key_error(bus);
-    std::string phases;
-    for (const char phase : PHASES) {
-      if (tree.phases[*place][*PH.find(std::string_view(&phase, 1))]) phases += phase;
-    }
     return feeder_.add_der({.bus = bus,
                             .s_kva = smallest,
-                            .phases = phases,
+                            .phases = letters_of(tree.phases[*place]),
                             .control = options_.control,
                             .name = "HC"});
   }

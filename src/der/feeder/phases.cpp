@@ -1,7 +1,5 @@
 #include "der/feeder/phases.h"
 
-#include <string>
-
 #include "base/error.h"
 
 namespace der {
@@ -40,6 +38,14 @@ PhaseMask mask_of(std::string_view phases) {
     mask[*phase] = true;
   }
   return mask;
+}
+
+std::string letters_of(const PhaseMask& phases) {
+  std::string letters;
+  for (std::size_t phase = 0; phase < phases.size(); ++phase) {
+    if (phases[phase]) letters += PHASES[phase];
+  }
+  return letters;
 }
 
 void keep_phases(PhaseMatrix& matrix, const PhaseMask& mask) {

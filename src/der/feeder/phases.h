@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 #include <string_view>
 
 #include "base/complex.h"
@@ -97,6 +98,8 @@ extern const PhaseMatrix FINV;
 /// The phases that a text of letters names, in any order. Throws a KeyError that names the first
 /// character that is none of them.
 PhaseMask mask_of(std::string_view phases);
+/// The letters of these phases, in their order.
+std::string letters_of(const PhaseMask& phases);
 
 /// Makes the rows and columns of all other phases zero.
 void keep_phases(PhaseMatrix& matrix, const PhaseMask& mask);

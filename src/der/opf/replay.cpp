@@ -5,18 +5,6 @@
 #include "der/feeder/loadflow3ph.h"
 
 namespace der::opf {
-namespace {
-
-// A unit feeds the phases that its bus has.
-std::string letters(const PhaseMask& phases) {
-  std::string text;
-  for (std::size_t phase = 0; phase < PHASES.size(); ++phase) {
-    if (phases[phase]) text += PHASES[phase];
-  }
-  return text;
-}
-
-}  // namespace
 
 Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
   Feeder feeder = problem.feeder;
@@ -31,7 +19,7 @@ Replay replay(const OPFProblem& problem, const OPFResult& schedule) {
       units.push_back(&schedules[k]);
       feeder.ders.push_back({.bus = bus,
                              .s_kva = unlimited,
-                             .phases = letters(tree.phases[*feeder.buses.place(bus)]),
+                             .phases = letters_of(tree.phases[*feeder.buses.place(bus)]),
                              .control = {.mode = "q"}});
     }
   };
