@@ -1,7 +1,6 @@
 #include "der/dispatch/programme.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "der/dispatch/ev_charging.h"
 

@@ -1,7 +1,6 @@
 #include "der/opf/units.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/error.h"
 
