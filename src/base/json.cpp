@@ -111,12 +111,20 @@ class Reader {
 
   Array array(int depth) {
     Array items;
-    ++place_;
+    const std::size_t start = place_++;
     if (take(']')) return items;
     do {
       items.push_back(read(depth + 1));
     } while (take(','));
     if (!take(']')) fail("',' ou ']' attendu");
+    const auto is_integer = [](const Value& item) {
+      return item.get_if<std::int64_t>() != nullptr;
+    };
+    if (std::ranges::all_of(items, is_integer) &&
+        numbers::has_decimal_commas(text_.substr(start, place_ - start))) {
+      place_ = start;
+      fail("virgules dans les nombres (le séparateur décimal est le point)");
+    }
     return items;
   }
 

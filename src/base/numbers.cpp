@@ -2,6 +2,7 @@
 
 #include <locale.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <clocale>
@@ -115,6 +116,26 @@ std::optional<std::int64_t> parse_integer(std::string_view text) {
   const auto result = std::from_chars(digits->data(), end, value);
   if (result.ec != std::errc{} || result.ptr != end) return std::nullopt;
   return value;
+}
+
+bool has_decimal_commas(std::string_view list) {
+  if (list.find('.') != std::string_view::npos) return false;
+  int numbers = 0;
+  int with_comma = 0;
+  bool begins_with_0 = false;
+  for (auto word = texts::take_word(list, ' '); !word.empty(); word = texts::take_word(list, ' ')) {
+    word.remove_prefix(std::min(word.find_first_not_of(",[-"), word.size()));
+    word = word.substr(0, word.find_last_not_of(",]") + 1);
+    if (word.empty()) continue;
+    ++numbers;
+    const std::size_t comma = word.find(',');
+    if (comma == std::string_view::npos) continue;
+    const std::string_view decimals = word.substr(comma + 1);
+    if (decimals.find_first_not_of("0123456789") != std::string_view::npos) return false;
+    ++with_comma;
+    begins_with_0 |= word.starts_with("0,");
+  }
+  return numbers > 1 && (with_comma > 1 || begins_with_0);
 }
 
 std::optional<std::int64_t> truncate(double x) {

@@ -31,6 +31,10 @@ std::optional<double> parse(std::string_view text);
 /// The whole text as decimal digits with an optional sign, blanks around it allowed.
 std::optional<std::int64_t> parse_integer(std::string_view text);
 
+/// Whether commas stand within the numbers of a list, and blanks between these, as in
+/// "0,4, 1, 0,7". A single word such as 2,3 may be two numbers, but not 0,3.
+bool has_decimal_commas(std::string_view list);
+
 /// The integer next to x on the side of zero; absent when x is no number or does not fit.
 std::optional<std::int64_t> truncate(double x);
 

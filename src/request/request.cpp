@@ -27,6 +27,9 @@ Value convert_list(std::string_view tag, std::string_view text) {
   while (!text.empty() && (text.front() == '[' || text.front() == ']')) text.remove_prefix(1);
   while (!text.empty() && (text.back() == '[' || text.back() == ']')) text.remove_suffix(1);
   const bool identifiers = tag == "IdPorts" || tag == "IdConnectedPorts";
+  if (!identifiers && numbers::has_decimal_commas(text)) {
+    throw value_error("virgules dans les nombres (le séparateur décimal est le point)");
+  }
   Value::Integers integers;
   Value::Numbers reals;
   const auto invalid = [](std::string_view item) {

@@ -54,6 +54,7 @@ TEST(Json, TellsWhereADocumentIsWrong) {
       {"\"\\ud83d\\u12\"", "colonne 12"},
       {"{} {}", "colonne 4"},
       {"[1}", "colonne 3"},
+      {"{\"load\": [0,4, 0,7]}", "colonne 10"},
       {std::string("1\0", 2), "colonne 2"},
   };
   for (const Case& c : cases) {

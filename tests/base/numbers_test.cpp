@@ -70,6 +70,18 @@ TEST(Numbers, ReadFromWholeDecimalTextsOnly) {
   }
 }
 
+TEST(Numbers, WithDecimalCommasHaveBlanksBetweenThem) {
+  for (const char* list : {"0,4, 0,7", "[-1,25,\n 0,7, 12,5]", "0, 0,4", "[0,4, 1]",
+                           "0, 0, 0,15, 0,5, 1", "0,4 0,7", "55,5, 60, 48,5"}) {
+    EXPECT_TRUE(numbers::has_decimal_commas(list)) << list;
+  }
+  for (const char* list :
+       {"", "1", "1,2", "1, 2", "1,2,3,4", "1, 2, 3, 4", "1,2, 3", "1, 2,3 4", "0.5,1.5, 2.5,3.5",
+        "1,2, 3, 4", "0,0,1, 1,1,0", "1,-2, 3,-4", "10,20, 30", "0,4"}) {
+    EXPECT_FALSE(numbers::has_decimal_commas(list)) << list;
+  }
+}
+
 TEST(Numbers, ReadBackToTheSameBits) {
   std::mt19937_64 random(1);
   for (int k = 0; k < 20000; ++k) {

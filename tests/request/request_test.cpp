@@ -51,6 +51,7 @@ TEST(Convert, TypesTheTextByItsElement) {
                                   {"Id", "x"},
                                   {"IdConnectedPorts", "[1.0]"},
                                   {"R", "[1, x]"},
+                                  {"R", "[0,4, 0,7, 1,25]"},
                                   {"R", "[1;2]"},
                                   {"R", "[1,2]x"},
                                   {"sign", "nan"}}) {
