@@ -1,7 +1,6 @@
 #include "loadflow/stepping.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "circuit/equipment.h"
@@ -33,15 +32,16 @@ using Regulators = std::vector<SteppedRegulator*>;
 
 // The farthest from its band in each part, the first drawn where several are as far.
 Regulators next_to_move(const Regulators& regulators) {
-  std::map<int, SteppedRegulator*> farthest;
+  Regulators movers;
   for (SteppedRegulator* regulator : regulators) {
     const SteppedRegulator::Move move = regulator->move();
     if (move.step == 0) continue;
-    SteppedRegulator*& chosen = farthest[regulator->part];
-    if (!chosen || move.gap > chosen->move().gap) chosen = regulator;
+    if (movers.empty() || movers.back()->part != regulator->part) {
+      movers.push_back(regulator);
+    } else if (move.gap > movers.back()->move().gap) {
+      movers.back() = regulator;
+    }
   }
-  Regulators movers;
-  for (const auto& [part, regulator] : farthest) movers.push_back(regulator);
   return movers;
 }
 

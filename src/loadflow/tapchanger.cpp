@@ -101,9 +101,9 @@ void normalize(Network& network) {
 
 namespace {
 
-// Tells each changer its part of the network: all that only the busbar of the slack, which holds
+// Sorts changers by their parts of the network: all that only the busbar of the slack, which holds
 // its voltage, joins to the rest.
-void find_parts(const Network& network, const std::vector<TapChanger*>& changers) {
+void sort_by_part(const Network& network, std::vector<TapChanger*>& changers) {
   const std::vector<int> busbars = network.busbars();
   const int slack = busbars[network.busTable().slack().value_or(0)];
   const SparseMatrix<Complex>& Y = network.admittanceMatrix;
@@ -118,6 +118,7 @@ void find_parts(const Network& network, const std::vector<TapChanger*>& changers
     const int in = changer->branch->nodeIn, out = *changer->branch->nodeOut;
     changer->part = parts.of(is_inside(in) ? in : out);
   }
+  std::ranges::stable_sort(changers, {}, &TapChanger::part);
 }
 
 }  // namespace
@@ -129,7 +130,7 @@ bool solve_load_flow(std::vector<TapChanger>& changers, LoadFlow& flow,
     if (changer.automatic && flow.voltage(*changer.node) != 0) regulating.push_back(&changer);
   }
   if (regulating.empty()) return inner();
-  find_parts(flow.network, regulating);
+  sort_by_part(flow.network, regulating);
   const auto run = [&] {
     for (const TapChanger& changer : changers) {
       if (changer.ratio() == changer.d->tap) continue;
