@@ -1,5 +1,5 @@
-// A network with as many devices as buses after a fault: 60 s of 30 devices should take a second or
-// two, and the time for each device and step stay nearly flat up to hundreds of devices.
+// A network with as many devices as buses after a fault: 60 s of 30 devices should take less than
+// a second, and the time for each device and step stay nearly flat up to hundreds of devices.
 #include <benchmark/benchmark.h>
 
 #include "der/dynamics/events.h"

@@ -150,7 +150,6 @@ class Stopwatch {
 };
 
 using Factory = std::unique_ptr<Method> (*)();
-std::unique_ptr<Method> seidel() { return gauss_seidel::method(); }
 
 // From the drawn network to the results of its elements.
 void first_run(benchmark::State& state, std::string (*draw)(int), Factory method) {
@@ -240,7 +239,9 @@ BENCHMARK_CAPTURE(first_run, meshed, mesh, newton_raphson::method)->Apply(sizes)
 BENCHMARK_CAPTURE(next_run, meshed, mesh, newton_raphson::method)->Apply(sizes);
 BENCHMARK_CAPTURE(first_run, fast_decoupled, mesh, fast_decoupled::method)->Apply(sizes);
 BENCHMARK_CAPTURE(next_run, fast_decoupled, mesh, fast_decoupled::method)->Apply(sizes);
-BENCHMARK_CAPTURE(first_run, gauss_seidel, mesh, seidel)->Arg(100)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(first_run, gauss_seidel, feeders, gauss_seidel::method)
+    ->Arg(10)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(request_to_answer)->Apply(sizes);
 BENCHMARK(regulated_feeder)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(tap_changers)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
