@@ -65,13 +65,13 @@ TEST(Sizing, OfAWholeYearDayByDay) {
 // A list is no row of days to choose from. Half a connection would do, so the proof needs its
 // parts.
 TEST(Sizing, OfMonthsInOneList) {
-  SizingProblem problem{.load = {Series(2688, 40)}, .weights = {3}};
+  SizingProblem problem{.load = {Series(5376, 40)}, .weights = {1.5}};
   problem.grid = "optional";
   problem.stress_day.clear();
   const SizingResult result = solve_sizing(problem, {.time_limit = 15});
   EXPECT_EQ(result.status, "Optimal");
-  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * 3 * 2688 * 40, 10);
-  EXPECT_EQ(result.series.at("gi").front().size(), 2688u);
+  EXPECT_NEAR(result.annual_cost, 15e6 * 0.1018522 + 110 * 1.5 * 5376 * 40, 10);
+  EXPECT_EQ(result.series.at("gi").front().size(), 5376u);
 }
 
 // However many hours a list has, one too many as well.
