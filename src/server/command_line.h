@@ -7,8 +7,8 @@
 
 /// What the program is asked to do. A text that was not given is empty.
 struct Options {
-  std::string
-      answer;  ///< the help or the version, when one was asked for: nothing else counts then
+  /// The help or the version, when one was asked for: nothing else counts then.
+  std::string answer;
 
   std::string host;
   int port = 8500;

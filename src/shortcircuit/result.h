@@ -17,8 +17,8 @@ std::array<Complex, 3> phases(const std::array<Complex, 3>& sequences);
 struct ConverterContribution {
   std::string name;
   double Isk = 0;  ///< A
-  std::optional<double>
-      Zfj;  ///< ohm, between fault and converter; absent when converters feed alone
+  /// Ohm, between fault and converter; absent when converters feed alone.
+  std::optional<double> Zfj;
 };
 
 /// The network around a device that earths its neutral.
@@ -66,8 +66,8 @@ struct ShortCircuitResult {
   std::array<PortValues, 3> port_v;  ///< potentials for 1 A injected at the fault, V
   PortValues port_rest;              ///< E as ideal transformers pass it on, without any current, V
   PortValues port_E;  ///< potentials before the fault, with what converters add, V phase to neutral
-  PortValues
-      port_shift;  ///< zero-sequence potentials that an earth fault gives a part without earth
+  /// Zero-sequence potentials that an earth fault gives a part without earth, V.
+  PortValues port_shift;
 
   /// Sequence voltage of a port during the fault.
   Complex port_voltage(const Port& port, int sequence) const;
