@@ -24,8 +24,7 @@ struct TapChanger : SteppedRegulator {
   std::optional<int> node;  ///< whose voltage it regulates
 
   /// Of the present tap, by which it multiplies that of a transformer between two levels.
-  double ratio() const { return ratio(pos); }
-  double ratio(int position) const { return 1.0 + position * pct / 100.0; }
+  double ratio() const { return 1.0 + pos * pct / 100.0; }
   void apply() const;  ///< gives the dipole the present tap
 };
 
