@@ -138,6 +138,17 @@ void add_team(Programme& m, Team& team) {
   m.reserve.push_back({p, -1});
 }
 
+/// The last set before this one that has its data and another name. Plans that only swap such sets
+/// cost the same, and a search must not go through all of them.
+const Genset* twin_before(const std::vector<Genset>& gensets, std::size_t k) {
+  Genset twin = gensets[k];
+  while (k-- > 0) {
+    twin.name = gensets[k].name;
+    if (twin == gensets[k]) return &gensets[k];
+  }
+  return nullptr;
+}
+
 /// Of two equal sets the first runs whenever the second does, and gives at least as much.
 void add_order(Programme& m, const Genset& first, const Genset& second) {
   if (has_minimum_times(first)) return;

@@ -42,8 +42,6 @@ struct Storage {
   double soc0 = 0.5;     ///< before the first step
   bool cyclic = true;    ///< ends with at least `soc0`
   double deg_cost = 30;  ///< wear, F for each kWh discharged
-
-  bool operator==(const Storage&) const = default;
 };
 
 /// The connection to the public grid. A single price holds for all steps.

@@ -20,12 +20,10 @@ std::vector<Opposites> opposites_of(Programme& m) {
   const auto add = [&](const std::string& z, const Indices& in, const Indices& out, double eta) {
     result.push_back({in, out, eta, m.block(z, {.binary = true})});
   };
-  const std::vector<Storage>& storages = m.problem.storages;
-  for (std::size_t k = 0; m.problem.binary_storage && k < storages.size(); ++k) {
-    if (twin_before(storages, k)) continue;  // does the same
-    const std::string& name = storages[k].name;
-    add("z_" + name, m.block("pc_" + name), m.block("pd_" + name),
-        storages[k].eta_ch * storages[k].eta_dis);
+  for (const Storage& storage : m.problem.storages) {
+    if (!m.problem.binary_storage) break;
+    add("z_" + storage.name, m.block("pc_" + storage.name), m.block("pd_" + storage.name),
+        storage.eta_ch * storage.eta_dis);
   }
   if (m.problem.grid && m.problem.grid->p_export_max > 0) {
     add("grid_dir", m.block("grid_import"), m.block("grid_export"), 1);

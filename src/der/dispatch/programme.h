@@ -72,18 +72,6 @@ DispatchProblem prepared(DispatchProblem problem, bool same_names);
 using milp::earlier;
 using milp::later;
 
-/// The last unit before this one that has its data and another name. Plans that only swap such
-/// units cost the same, and a search must not go through all of them.
-template <class Unit>
-const Unit* twin_before(const std::vector<Unit>& units, std::size_t k) {
-  Unit twin = units[k];
-  while (k-- > 0) {
-    twin.name = units[k].name;
-    if (twin == units[k]) return &units[k];
-  }
-  return nullptr;
-}
-
 /// What a bought kWh costs at a step, with its CO2.
 double purchase_price(const DispatchProblem& problem, int t);
 

@@ -5,7 +5,6 @@
 
 namespace der::dispatch {
 
-using milp::Bounds;
 using milp::Indices;
 
 namespace {
@@ -45,10 +44,6 @@ void add_storages(Programme& m) {
     if (storage.cyclic) m.model.add({{soc.back()}}, {.lo = e0});
     const Indices rb = m.block("rb_" + storage.name, {});
     add_battery_reserve(m, storage, rb);
-    if (const Storage* twin = twin_before(m.problem.storages, k)) {
-      m.model.add({{pc}, {m.block("pc_" + twin->name), -1.0}}, Bounds::equal(0.0));
-      m.model.add({{pd}, {m.block("pd_" + twin->name), -1.0}}, Bounds::equal(0.0));
-    }
     m.balance.push_back({pd, 1});
     m.balance.push_back({pc, -1});
     m.reserve.push_back({rb, 1});

@@ -24,18 +24,6 @@ TEST(Storage, BuysAheadWhereThatPays) {
   expect_near(solve_dispatch(problem).schedule.grid_import, {5 / 0.9, 0});
 }
 
-TEST(Storage, EqualBatteriesShareTheirWork) {
-  DispatchProblem problem = site({0, 36}, {10, 110});
-  for (const char* name : {"A", "B", "C"}) {
-    problem.storages.push_back({.name = name, .e_kwh = 100, .p_ch_max = 100, .p_dis_max = 100});
-  }
-  problem.storages[1].soc_min = 0.5;  // has nothing to give, unless it charges before
-  problem.storages[1].p_ch_max = 0;
-  const DispatchResult result = solve_dispatch(problem);
-  for (const char* name : {"pd_A", "pd_C"}) expect_near(result.series.at(name), {0, 18});
-  expect_near(result.series.at("pd_B"), {0, 0});
-}
-
 TEST(Storage, MayStayAsEmptyOrFullAsItIs) {
   struct Case {
     double soc0, offered;  // reserve that it can sell
