@@ -79,6 +79,9 @@ class SequenceNetwork {
   };
   /// Response to 1 A injected at the fault; empty without a way to the neutral.
   Response inject();
+  /// Leaves the capacitors to the neutral and what lines induce in one another out until the
+  /// sequence is set again. False without any.
+  bool keep_only_neutrals();
 
   /// The state without any current: ideal transformers pass the potential of the fault on by their
   /// ratio. Parts of the network that it does not reach are at the potential of their own source,
