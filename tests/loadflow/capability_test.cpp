@@ -238,8 +238,6 @@ TEST(Capability, ADoublyFedGeneratorEndsWithinItsRange) {
   }
 }
 
-// 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
-// the source then supplies sin^2 d / 0.1 = 0.03613.
 // Between two that are to hold unlike voltages at the ends of a resistance no powers balance, but
 // they can't hold them: what one gives the other takes.
 TEST_F(GeneratorBehindAReactance, TwoThatWantUnlikeVoltages) {
@@ -294,6 +292,8 @@ TEST_F(GeneratorBehindAReactance, FollowsItsCurveToTheEnd) {
   EXPECT_NEAR(g.solved->V, 5 + std::sqrt(25 - 8), 1e-6);
 }
 
+// 60 MW are more than the stator carries, so the curve leaves no reactive power. With sin 2d = 0.12
+// the source then supplies sin^2 d / 0.1 = 0.03613.
 TEST_F(GeneratorBehindAReactance, ReportsTheSlackAndPowersBeyondTheRating) {
   slack.name = "S";
   slack.extra = {{"qlimMode", "fixed"}, {"Qmax", 1}, {"Qmin", -1}};
