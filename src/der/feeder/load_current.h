@@ -43,9 +43,4 @@ class LoadModel {
   double p_;
 };
 
-inline PhaseVector load_current(const Load& load, const PhaseVector& V, double v_nom,
-                                double scale) {
-  return LoadModel(load, v_nom).current(V) * scale;
-}
-
 }  // namespace der
