@@ -17,8 +17,6 @@ struct DrawnGrid {
   std::vector<Dipole*> switches = {nullptr};
 };
 
-bool is_switch(const Dipole& dipole);
-
 /// What an element is called where names are shown: its own, or for an unnamed one type and Id.
 std::string element_name(const Dipole& dipole);
 /// What the line is called that the element is a section of: "L12" for "L12 - 1".
