@@ -8,7 +8,7 @@ namespace {
 
 using namespace der::rms;
 
-constexpr int size = 50;
+constexpr int size = 200;
 constexpr double tolerance = 1e-12;
 
 // A chain whose equations differ in both directions, as behind a phase shifter.
@@ -24,13 +24,14 @@ LinearNetwork chain(const std::vector<int>& ports) {
   return network;
 }
 
-// A few ports know what they do to each other; for many the whole network is solved.
+// A few ports know what they do to each other; for many the network is solved, without what lies
+// beside them where that is most of it.
 class Ports : public testing::TestWithParam<int> {
  protected:
   Ports() { std::iota(ports.begin(), ports.end(), 0); }
   std::vector<int> ports = std::vector<int>(GetParam());
 };
-INSTANTIATE_TEST_SUITE_P(FewAndMany, Ports, testing::Values(3, size));
+INSTANTIATE_TEST_SUITE_P(FewAndMany, Ports, testing::Values(3, 30, 60, size));
 
 TEST_P(Ports, AgreeWithTheWholeSolution) {
   LinearNetwork network = chain(ports);
