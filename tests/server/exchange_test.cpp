@@ -107,11 +107,14 @@ TEST_F(ExchangeTest, WhoIsSilentGivesWayWhenMemoryIsFull) {
   const std::string large(19'000'000, 'a'), end = "</dipoles>";
   server_.service.traffic.memory = 20'000'000;
   server_.service.calculate = [&](std::string_view text) { return text == end ? large : "ok"; };
+  Client idle(server_.port());
   Client silent(server_.port());
   silent.send(end);
   EXPECT_EQ(silent.receive(1), "a");  // the rest of its answer waits
   EXPECT_EQ(ask(std::string(1'500'000, 'b') + end), "ok");
   EXPECT_LT(silent.receive().size(), large.size() - 1);
+  idle.send("c" + end);  // who holds none of it stays
+  EXPECT_EQ(idle.receive(), "ok");
 }
 
 TEST_F(ExchangeTest, EveryFailureIsAnAnswer) {
