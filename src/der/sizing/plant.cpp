@@ -116,7 +116,7 @@ Days Hours::by_day(const Series& values) const {
   return days;
 }
 
-Hours Hours::every(int days, int first, bool hardest) const {
+Hours Hours::every(int days, int first, bool hardest, std::optional<int> darkest) const {
   Hours some = *this;
   some.day_weights.clear();
   for (const auto series : hourly) (some.*series).clear();
@@ -129,6 +129,7 @@ Hours Hours::every(int days, int first, bool hardest) const {
   if (hardest) {
     add((std::ranges::max_element(load) - load.begin()) / of_day, 1);
     add(day_weights.size() - 1, 1);
+    if (darkest) add(*darkest, 1);
   }
   return some;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "der/milp/model.h"
 #include "der/sizing/sizing.h"
 
@@ -17,8 +19,8 @@ struct Hours {
   /// One row for each day.
   Days by_day(const Series& values) const;
   /// Every so many days from `first` on, each in the place of as many; with `hardest` also the day
-  /// of the highest load and the last one, which may be the bad day.
-  Hours every(int days, int first, bool hardest = false) const;
+  /// of the highest load, the last one, which may be the bad day, and `darkest` if given.
+  Hours every(int days, int first, bool hardest = false, std::optional<int> darkest = {}) const;
   /// Lists of more than a week in open parts of at most that, each in the place of a day. Their
   /// length is a multiple of `step`. The few hours left at the end of a list don't count.
   Hours in_parts(int step) const;

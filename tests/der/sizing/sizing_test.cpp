@@ -62,6 +62,17 @@ TEST(Sizing, OfAWholeYearDayByDay) {
   EXPECT_EQ(result.series.at("gi").size(), 365u);
 }
 
+// For one dark day a set costs less than ten times the sun, and none of the days that give the
+// sizes shows it.
+TEST(Sizing, OfAYearWithOneDarkDay) {
+  SizingProblem problem{.load = Days(365, Series(8, 40)),
+                        .weights = Series(365, 1),
+                        .pv_pu = Days(365, Series(8, 1))};
+  problem.pv_pu[200] = Series(8, 0.1);
+  problem.stress_day.clear();
+  EXPECT_EQ(solve_sizing(problem, {.gap = 0.95}).sizes.dg_n, 1);
+}
+
 // A list is no row of days to choose from. Half a connection would do, so the proof needs its
 // parts.
 TEST(Sizing, OfMonthsInOneList) {
