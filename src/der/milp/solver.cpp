@@ -43,8 +43,8 @@ std::string in_words(HighsInt status) {
 }
 
 bool is_failure(HighsInt status) {
-  return status == kHighsModelStatusSolveError || status == kHighsModelStatusPostsolveError ||
-         status == kHighsModelStatusUnknown;
+  return status == kHighsModelStatusNotset || status == kHighsModelStatusSolveError ||
+         status == kHighsModelStatusPostsolveError || status == kHighsModelStatusUnknown;
 }
 
 bool is_limit(HighsInt status) {
