@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <cstring>
 
-#include "base/numbers.h"
 #include "base/ordered_map.h"
 
 namespace texts {
@@ -205,8 +204,6 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     start = end + 1;
   }
 }
-
-Argument::Argument(double number) : text_(numbers::shortest(number)) {}
 
 std::string format(std::string_view message, std::initializer_list<Argument> arguments) {
   // Where the next value goes; the end when there is no place left.

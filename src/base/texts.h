@@ -51,7 +51,6 @@ class Argument {
   Argument(std::string_view text) : text_(text) {}
   Argument(const char* text) : text_(text) {}
   Argument(std::integral auto integer) : text_(std::to_string(integer)) {}
-  Argument(double number);  ///< as `numbers::shortest` writes it
 
   const std::string& text() const { return text_; }
 

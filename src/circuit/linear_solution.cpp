@@ -18,8 +18,6 @@ class Equations {
     right_side_.resize(size_);
   }
 
-  int size() const { return size_; }
-
   /// Position of a node's potential and of its current balance; -1 for a reference.
   int of_node(int node) const { return position_[node]; }
 

@@ -14,9 +14,6 @@ std::vector<double> series(const Value& value, std::string_view name) {
   const auto unreadable = [name](const std::string& text) {
     return value_error(std::string(name) + " : nombre illisible : '" + text + "'");
   };
-  if (const auto* integers = value.get_if<Value::Integers>()) {
-    return {integers->begin(), integers->end()};
-  }
   std::vector<double> values;
   if (const auto* numbers = value.get_if<Value::Numbers>()) {
     values = *numbers;
