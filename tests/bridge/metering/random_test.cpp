@@ -3,16 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <random>
 #include <vector>
 
 namespace {
-
-TEST(MersenneTwister, GivesTheNumbersOfTheStandard) {
-  MersenneTwister generator(42);
-  std::mt19937_64 standard(42);
-  for (int k = 0; k < 1000; ++k) ASSERT_EQ(generator(), standard()) << k;
-}
 
 TEST(Random, NormalNumbersHaveTheirMeanAndDeviation) {
   Random random(1, 2);
