@@ -104,7 +104,7 @@ void Topology::sort_branches() {
       shunt[b] += equivalent.Yeq();
       continue;
     }
-    const std::int64_t key = std::int64_t{a} * n + b;
+    const std::int64_t key = std::int64_t{a} << 32 | b;
     if (!places.contains(key)) {
       places[key] = series.size();
       series.push_back({a, b, {}});
